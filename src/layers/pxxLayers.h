@@ -75,6 +75,10 @@ public:
     // before the next layer renders.
     virtual TPXBitmap* GetBitmap();
     TPXBitmap* Bitmap() { return GetBitmap(); }
+    // Returns what a drawn layer lets through as a mask, in px8g.
+    std::unique_ptr<TPXBitmap> DrawnMask();
+    // Whether a part of the layer can be drawn without the rest. Handlers need the whole figure.
+    virtual bool CanDrawPart() const;
     // A `width` or `height` below 1 stands for the layer's own. Creates `dest` if it is null.
     virtual void RenderLayer(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool fastDrawing,
                              bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode) = 0;
@@ -431,7 +435,6 @@ protected:
     TLookOptions LookOptionsFor(const TPXBitmap& dest, int layerIndex,
                                 const TPXLayerPainting& painting) const;
     TLookOrigin LookOriginOf(const TPXBitmap& dest, int layerIndex, const TPXLayerPainting& painting);
-    virtual bool CanDrawPart() const;
     std::optional<TDRect> PartInSight(const TPXBitmap& dest, int layerIndex) const;
     // The number of pixels that the layer is drawn with for each pixel of the picture.
     virtual TDPoint WorkingScale(const TPXBitmap& dest, const TLookOptions& how);

@@ -211,12 +211,14 @@ static bool FillsPaper(TSize pixels, const TIOParams& params) {
 }
 
 void TIOParams::FollowTurns(const TPXBitmap& picture) {
-    const TPXTurns& now = picture.Turns();
+    FollowTurns(picture.Turns(), {picture.Width(), picture.Height()});
+}
+
+void TIOParams::FollowTurns(const TPXTurns& now, TSize size) {
     if (!fPictureOfDpi)
-        return TieResolutions(picture);
+        return TieResolutions(now, size);
     TPXTurns& before = *fPictureOfDpi;
-    const TSize size{picture.Width(), picture.Height()},
-        sizeBefore = fPictureSize.Width > 0 ? fPictureSize : TSize{Width, Height};
+    const TSize sizeBefore = fPictureSize.Width > 0 ? fPictureSize : TSize{Width, Height};
     if (before.Place != now.Place || before.Canvases != now.Canvases) {
         // Before the picture is loaded, sizeBefore is its size in the file.
         const TPXPath from = before.PathTo(sizeBefore), to = now.PathTo(size);
@@ -253,12 +255,16 @@ void TIOParams::FollowTurns(const TPXBitmap& picture) {
         if (!isTold && (growth.X == 1 || growth.Y == 1)) // only the shape of the pixels has changed
             EXIF_ResolutionUnit = ruNone;
     }
-    TieResolutions(picture);
+    TieResolutions(now, size);
 }
 
 void TIOParams::TieResolutions(const TPXBitmap& picture) {
-    fPictureOfDpi = picture.Turns();
-    fPictureSize = {picture.Width(), picture.Height()};
+    TieResolutions(picture.Turns(), {picture.Width(), picture.Height()});
+}
+
+void TIOParams::TieResolutions(const TPXTurns& turns, TSize size) {
+    fPictureOfDpi = turns;
+    fPictureSize = size;
 }
 
 void TIOParams::SetEXIF_XResolution(double value) {

@@ -171,8 +171,10 @@ public:
     // measured, whose pixels have a real size. The marks of ImagingAnnot and the frames of faces in the XMP
     // packet stay on their part of the picture.
     void FollowTurns(const TPXBitmap& picture);
+    void FollowTurns(const TPXTurns& now, TSize size);
     // Declares that the resolutions fit the picture as it is now. FollowTurns counts from here.
     void TieResolutions(const TPXBitmap& picture);
+    void TieResolutions(const TPXTurns& turns, TSize size);
     double EXIF_XResolution() const { return fXResolution; }
     void SetEXIF_XResolution(double value);
     double EXIF_YResolution() const { return fYResolution; }

@@ -656,11 +656,12 @@ public:
     // picture. `goesOn` gets the progress in percent and returns false to stop; the result is then null.
     std::unique_ptr<TPXImageLayer> MergedStack(TColor background,
                                                const std::function<bool(int percent)>& goesOn = {});
-    // Returns one layer as it is shown, through its mask.
-    std::unique_ptr<TPXImageLayer> MergedAlone(int layer);
-    // Upper layers may be missing if merging takes longer than `mostSeconds`.
+    // Returns one layer as it is shown, through its mask. If the result is only for a thumbnail, `thumbnail`
+    // is the box for that, and the result has fewer pixels.
+    std::unique_ptr<TPXImageLayer> MergedAlone(int layer, TSize thumbnail = {});
+    // `thumbnail` has the same meaning as in MergedAlone.
     bool LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput,
-                            const std::function<bool(int percent)>& goesOn = {}, double mostSeconds = 1e9);
+                            const std::function<bool(int percent)>& goesOn = {}, TSize thumbnail = {});
     bool LayersSaveMergedTo(const QString& fileName, bool fastOutput);
     bool LayersSaveMergedTo(TStream& stream, TIOFileType fileType, bool fastOutput);
     // For other ways to save the merged picture: `save` gets a component that has it. The view's own

@@ -107,6 +107,53 @@ TEST(LayerMerge, ShowsWhatTheViewShowed) {
         }
 }
 
+// For a thumbnail, layers are drawn with fewer pixels.
+TEST(LayerMerge, LooksTheSameInAThumbnail) {
+    const std::pair<TPXPixelFormat, const char*> cases[] = {
+        {px8g, "Flip=0"},
+        {px48RGB, "Flip=0"},
+        {px32RGB, "Flip=0"},
+        {px24RGB, "Rotate=30|Opacity=0.7"},
+        {px24RGB, "Operation=4"},
+        {px24RGB, "SoftShadowEnabled=1|SoftShadowRadius=300"},
+        {px24RGB, "Cropped=1|PosX=900|SoftShadowEnabled=1"},
+        {px24RGB, "AlphaEdgeFeathering=10|Flip=1"},
+        {px24RGB, "Visible=0"}};
+    for (const auto& [format, properties] : cases)
+        for (const bool isMasked : {false, true}) {
+            TPixolanView view;
+            view.SetBackground(clWhite);
+            view.PXBitmap()->Assign(*Ramp(1600, 1200, format));
+            if (format == px24RGB)
+                view.PXBitmap()->AlphaChannel()->FillRect(0, 900, 700, 1199, 0.0);
+            view.LayersAdd(*Ramp(700, 500, px24RGB), 303, 211);
+            view.LayersAdd(pxsEllipse, TRect{411, 507, 1307, 1109}, clNavy, 30, clAqua);
+            view.LayersAdd(QStringLiteral("Words"), 200, clRed, QStringLiteral("Arial"), TFontStyles{}, 605,
+                           101);
+            for (int i = 1; i < view.LayersCount(); ++i) {
+                Change(view.GetLayer(i), properties);
+                view.GetLayer(i).SetScaleLocking({pxslBorder, pxslFont});
+            }
+            if (isMasked) {
+                view.LayersAdd(pxsEllipse, TRect{500, 100, 1200, 700}, clWhite, 0, clWhite);
+                Change(*view.CurrentLayer(), "IsMask=1|Visible=0");
+            }
+            constexpr int side = 200;
+            TPXBitmap merged, expected, drawn, thumbnail;
+            view.LayersSaveMergedTo(merged, false);
+            merged.AssignTo(expected, side, side, rfLanczos3);
+            view.LayersSaveMergedTo(drawn, false, {}, {side, side});
+            EXPECT_LE(drawn.Width(), 4 * side);
+            drawn.AssignTo(thumbnail, side, side, rfLanczos3);
+            ASSERT_TRUE(thumbnail.IsSize(expected.Width(), expected.Height())) << properties;
+            for (TPXBitmap* each : {&thumbnail, &expected})
+                each->RemoveAlphaChannel(true);
+            // Feathered corners differ in a few pixels.
+            EXPECT_LE(CountDifferent(thumbnail, expected, 24), 5)
+                << properties << " on format " << int(format) << (isMasked ? ", masked" : "");
+        }
+}
+
 // Only the layers above the background are cropped to it and blended with it.
 TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
     for (const char* properties : {"Rotate=30|Cropped=1", "Operation=11"}) {

@@ -67,9 +67,13 @@ static void FollowTurns(TIOParams& params, bool isTurned) {
 }
 
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
+    FitMetadataToPicture(params, picture, {picture.Width(), picture.Height()});
+}
+
+void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture, TSize size) {
     if (picture.IsEmpty())
         return;
-    params.FollowTurns(picture);
+    params.FollowTurns(picture.Turns(), size);
     RepeatTexts(params);
     // A picture that the program has created may have no metadata.
     if (params.EXIF_PixelHash == 0 && !HasMetadata(params))
@@ -85,11 +89,11 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         turns.IsMirrored = false;
         turns.Quarters = 0;
         picture.SetTurns(turns);
-        params.TieResolutions(picture);
+        params.TieResolutions(turns, size);
     }
     const bool isTurned = !picture.Turns().IsAsLoaded();
     FollowTurns(params, isTurned);
-    params.EXIF_IsOffMap = isTurned || !picture.IsSize(params.OriginalWidth, params.OriginalHeight);
+    params.EXIF_IsOffMap = isTurned || size != TSize{params.OriginalWidth, params.OriginalHeight};
     params.EXIF_IsOffScale = picture.Turns().Growth != TDPoint(1, 1);
     if (hash != oldHash && oldHash != 0)
         DropOldPictures(params);
@@ -97,8 +101,8 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
         return;
 
     if (params.EXIF_ExifImageWidth() > 0 || facts.HasSize) {
-        params.SetEXIF_ExifImageWidth(picture.Width());
-        params.SetEXIF_ExifImageHeight(picture.Height());
+        params.SetEXIF_ExifImageWidth(size.Width);
+        params.SetEXIF_ExifImageHeight(size.Height);
     }
     // A thumbnail that was set for a picture without a file stays.
     if (oldHash != 0 && (params.EXIF_Bitmap() || facts.HasThumbnail))
@@ -106,7 +110,7 @@ void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture) {
     // Without EXIF data, other programs use the orientation of the packet.
     const std::optional<int> orientation =
         hasBlock || isTurned ? std::optional(std::max(params.EXIF_Orientation(), 1)) : std::nullopt;
-    params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), {picture.Width(), picture.Height()}, orientation));
+    params.SetXMP_Info(FitXmpPacket(params.XMP_Info(), size, orientation));
 }
 
 }

@@ -3,6 +3,8 @@
 
 #include <cstddef>
 
+#include "platform/geometry.h"
+
 namespace pixolan {
 
 class TIOParams;
@@ -18,5 +20,7 @@ size_t HashOfLook(const TPXBitmap& picture);
 size_t TieMetadataToPicture(TIOParams& params, const TPXBitmap& picture);
 // Called before a save. If the picture isn't the remembered one any more, adapts the metadata to it.
 void FitMetadataToPicture(TIOParams& params, TPXBitmap& picture);
+// The same for a picture of which only a reduced one exists. `size` is that of the picture itself.
+void FitMetadataToPicture(TIOParams& params, TPXBitmap& reduced, TSize size);
 
 }

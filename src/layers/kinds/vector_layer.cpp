@@ -68,6 +68,8 @@ void TPXVectorLayer::Update(bool forceUpdate) {
 
 void TPXVectorLayer::CopyToBitmap(std::unique_ptr<TPXBitmap>& dest, int width, int height, bool enableAlpha,
                                   bool useDisplayAR) {
+    // Only in a window, some parts keep their size at each zoom.
+    const TTemporarily unlocked(fScaleLocking, TPXScaleLocking());
     RenderLayer(dest, width, height, fOwner && fOwner->LayersFastOutput(), enableAlpha, useDisplayAR,
                 pxlrCopy);
 }

@@ -179,12 +179,24 @@ static std::unique_ptr<TPXBitmap> MaskOf(const TPXBitmap& figure) {
     return mask;
 }
 
-// Handlers and caches need the whole figure.
 bool TPXLayer::CanDrawPart() const {
-    return !OwnBitmap() && !fOwner->HasBeforeDrawLayer() && !CanCacheContent(LayerIndex());
+    return !OwnBitmap() && !(fOwner && fOwner->HasBeforeDrawLayer());
+}
+
+std::unique_ptr<TPXBitmap> TPXLayer::DrawnMask() {
+    std::unique_ptr<TPXBitmap> figure;
+    CopyToBitmap(figure, Width(), Height(), !fOwner || fOwner->EnableAlphaChannel(), false);
+    std::unique_ptr<TPXBitmap> mask = MaskOf(*figure);
+    if (fMaskInverted)
+        mask->Negative();
+    return mask;
 }
 
 TPXBitmap* TPXLayer::GetBitmap() {
+    if (fIsMask) {
+        LayerWorkBitmap() = DrawnMask();
+        return LayerWorkBitmap().get();
+    }
     const int index = LayerIndex();
     const bool fast = fOwner && fOwner->LayersFastOutput();
     const bool alpha = !fOwner || fOwner->EnableAlphaChannel();
@@ -202,12 +214,7 @@ TPXBitmap* TPXLayer::GetBitmap() {
     } else {
         CopyToBitmap(LayerWorkBitmap(), Width(), Height(), alpha, false);
     }
-    if (!fIsMask)
-        return result->get();
-    LayerWorkBitmap() = MaskOf(**result); // the cache keeps the layer as it was rendered
-    if (fMaskInverted)
-        LayerWorkBitmap()->Negative();
-    return LayerWorkBitmap().get();
+    return result->get();
 }
 
 TColor TPXLayer::EdgeSmoothingColor() const {

@@ -89,7 +89,8 @@ private:
 };
 
 void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask, double detail) {
-    const TPXBitmap* values = mask.Bitmap();
+    const std::unique_ptr<TPXBitmap> drawn = mask.Kind() == pxlkImage ? nullptr : mask.DrawnMask();
+    const TPXBitmap* values = drawn ? drawn.get() : mask.Bitmap();
     if (values->IsEmpty())
         return;
     std::optional<TPXBitmap> grey;

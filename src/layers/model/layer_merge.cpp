@@ -10,6 +10,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "foundation/colors/compositing.h"
 #include "foundation/geometry/rectangles.h"
+#include "foundation/pxsettings.h"
 #include "foundation/tasks/thread_pool.h"
 #include "layers/model/layer_work.h"
 #include "platform/budget.h"
@@ -128,12 +129,21 @@ private:
 
 }
 
+// Returns the pixels of the result that the rectangle of the picture covers. Neighbours stay neighbours.
+static TRect InResult(const TDRect& rect, double scale) {
+    const int left = RoundCoordinate(rect.Left * scale), top = RoundCoordinate(rect.Top * scale);
+    return {left, top, std::max(RoundCoordinate(rect.Right * scale), left + 1),
+            std::max(RoundCoordinate(rect.Bottom * scale), top + 1)};
+}
+
 // Renders a layer that is far larger than its visible part: draws it with fewer pixels, and stretches those
-// in `area`.
-static TPlacedBitmap PartOfLook(const TMaskedLayer& layer, double detail, const TLookOptions& how,
-                                const TRect& area) {
-    const TPlacedBitmap look = LookOf(*layer.Layer, layer.Mask, {detail, detail}, how);
-    TPXRectangle place = DRectToRectangle(look.Extent());
+// in `area` of the result.
+static TPlacedBitmap PartOfLook(const TMaskedLayer& layer, double scale, double detail,
+                                const TLookOptions& how, const TRect& area) {
+    const TPlacedBitmap look = LookOf(*layer.Layer, layer.Mask, {scale * detail, scale * detail}, how);
+    const TDRect extent = look.Extent();
+    TPXRectangle place = DRectToRectangle(
+        {extent.Left * scale, extent.Top * scale, extent.Right * scale, extent.Bottom * scale});
     place.x -= area.Left;
     place.y -= area.Top;
     const TShownPart part =
@@ -145,33 +155,44 @@ static TPlacedBitmap PartOfLook(const TMaskedLayer& layer, double detail, const 
 }
 
 TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& settings, bool castsShadow,
-                       const std::optional<TRect>& background) {
+                       const std::optional<TRect>& background, double scale) {
     TPXLayer& layer = *masked.Layer;
     if (layer.Owner())
         layer.Owner()->WaitForImageReady();
     const TPXBitmap* bitmap = layer.Kind() == pxlkImage ? layer.Bitmap() : nullptr;
     const bool isNothing = !layer.Visible() || (bitmap && bitmap->IsEmpty()),
                isCropped = background && (layer.Cropped() || settings.Cropped);
-    const TLookOptions how{.Filter = settings.Filter,
-                           .RotationFilter = settings.RotationFilter,
-                           .CastsShadow = castsShadow,
-                           .Colors = settings.Colors};
+    TLookOptions how{.Filter = settings.Filter,
+                     .RotationFilter = settings.RotationFilter,
+                     .CastsShadow = castsShadow,
+                     .Colors = settings.Colors};
+    if (isCropped && layer.CanDrawPart()) {
+        how.Seen = *background;
+        how.Seen->Offset(-layer.PosX(), -layer.PosY());
+    }
+    const TRect box = InResult(layer.LayerRect(), scale),
+                area = background ? InResult(*background, scale) : TRect();
     const auto look = [&]() -> TPlacedBitmap {
         if (isNothing) {
-            TRect place = isCropped ? Intersection(layer.LayerRect(), *background) : layer.LayerRect();
+            TRect place = isCropped ? Intersection(box, area) : box;
             if (place.IsEmpty())
-                place = Bounds(background->Left, background->Top, 1, 1);
+                place = Bounds(area.Left, area.Top, 1, 1);
             return {NewBitmap(place.Width(), place.Height(), px24RGB, clWhite, 0), place};
         }
-        const double own = double(layer.Width()) * layer.Height(),
-                     seen = isCropped ? std::max(double(background->Area()), StoredPixels(layer)) : own,
+        const TDPoint fitting(double(box.Width()) / layer.Width(), double(box.Height()) / layer.Height());
+        const double own = double(PartToDraw(layer, fitting, how).Area()),
+                     seen = isCropped ? std::max(double(area.Area()), StoredPixels(layer)) : own,
                      most = std::max(MostRenderedPixels, 4 * seen);
-        return own > most ? PartOfLook(masked, std::sqrt(most / own), how, *background)
-                          : LookOf(layer, masked.Mask, {1, 1}, how);
+        if (own > most)
+            return PartOfLook(masked, scale, std::sqrt(most / own), how, area);
+        TPlacedBitmap drawn = LookOf(layer, masked.Mask, fitting, how);
+        const TRect place = InResult(drawn.Place, scale);
+        drawn.Place = Bounds(place.Left, place.Top, drawn.Own.Width(), drawn.Own.Height());
+        return drawn;
     };
     TMergePart part{look(), layer.Transparency(), layer.Opacity(), layer.Operation()};
     if (isCropped)
-        part.Look.Crop(*background);
+        part.Look.Crop(area);
     return part;
 }
 
@@ -247,7 +268,7 @@ static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& 
     return true;
 }
 
-void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
+void TakeWhatIsSaidOf(TPXLayer& lowest, const TRect& covered, TPXBitmap& merged) {
     // Pictures that are added later are converted to this profile.
     if (const TPXICC* const profile = DocumentProfileOf(lowest))
         merged.ColorProfile().Assign(*profile);
@@ -259,8 +280,21 @@ void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged) {
     if (lowest.Flip() != fdNone)
         turns.Mirror(lowest.Flip());
     turns.Place *= lowest.OntoPicture();
-    turns.PutOnCanvas({-corner.X, -corner.Y}, {merged.Width(), merged.Height()});
+    turns.PutOnCanvas({-covered.Left, -covered.Top}, {covered.Width(), covered.Height()});
     merged.SetTurns(turns);
+}
+
+// Returns the scale at which layers that cover `all` are merged for a thumbnail. They are drawn with up to
+// four times as many pixels as the thumbnail has on each side, so that small things look right, but with
+// fewer if there are hundreds of large ones.
+static double ScaleForThumbnail(std::span<const TMaskedLayer> layers, const TRect& all, TSize thumbnail) {
+    constexpr double Finest = 4, ManyPixels = 50e6;
+    double pixels = 1;
+    for (const TMaskedLayer& each : layers)
+        pixels += double(Intersection(CoveredRect(*each.Layer), all).Area());
+    const double own =
+        std::min(double(thumbnail.Width) / all.Width(), double(thumbnail.Height) / all.Height());
+    return std::min(std::clamp(std::sqrt(ManyPixels / pixels), own, Finest * own), 1.0);
 }
 
 std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const TMaskedLayer> layers,
@@ -291,13 +325,19 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
                                             : DrawnRect(*each.Layer));
         stored += StoredPixels(*each.Layer);
     }
-    CheckMergedArea(room, stored);
     if (room.IsEmpty()) // all of them are cropped away
         room = Bounds(first.PosX(), first.PosY(), 1, 1);
+    const double scale =
+        settings.Thumbnail == TSize{} ? 1 : ScaleForThumbnail(layers, room, settings.Thumbnail);
+    if (scale < 1)
+        how.Filter = PXGlobalSettings().DefaultResampleFilter();
+    const TRect shown = std::exchange(room, InResult(room, scale));
+    CheckMergedArea(room, stored);
     TRect seen;
     const auto partOf = [&](const TMaskedLayer& layer) {
         const bool isBackground = firstIsBackground && layer.Layer == &first;
-        TMergePart part = MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background);
+        TMergePart part =
+            MergePartOf(layer, how, !isBackground, isBackground ? std::nullopt : background, scale);
         if (isBackground && IsEmptyBackground(first, layers.size() == 1))
             part.Opacity = 0;
         // The result ends with the document. Shadows beyond it aren't visible in the view either, and neither
@@ -319,8 +359,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         layOver({TPlacedBitmap(std::make_unique<TPXBitmap>(1, 1, clBlack, 0),
                                Bounds(merged.Look.Seen().Left, merged.Look.Seen().Top, 1, 1))},
                 std::move(merged));
-    const TWorkClock clock;
-    for (size_t i = 1; i < layers.size() && (i == 1 || clock.Seconds() < settings.MostSeconds); ++i) {
+    for (size_t i = 1; i < layers.size(); ++i) {
         if (onProgress)
             onProgress(int(i * 100 / layers.size()));
         TMergePart upper = partOf(layers[i]);
@@ -333,10 +372,11 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         place = seen;
     }
     bitmap->HasAlphaChannel(true); // removes an alpha channel that has become opaque
-    TakeWhatIsSaidOf(first, {place.Left, place.Top}, *bitmap);
+    const TRect covered = place == room ? shown : InResult(place, 1 / scale);
+    TakeWhatIsSaidOf(first, covered, *bitmap);
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
-    result->SetPosXD(place.Left);
-    result->SetPosYD(place.Top);
+    const TSize stretched = scale < 1 ? TSize{covered.Width(), covered.Height()} : TSize();
+    result->SetBounds(covered.Left, covered.Top, stretched.Width, stretched.Height);
     result->SetCropped(!firstIsBackground && std::ranges::all_of(layers, [](const TMaskedLayer& each) {
         return each.Layer->Cropped();
     }));

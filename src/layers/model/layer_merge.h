@@ -24,7 +24,9 @@ struct TMergeSettings {
     bool Cropped = false; // to the background layer
     TRect Room = {};      // also covered by the result, if that contains the background
     TDocumentColors Colors = {};
-    double MostSeconds = 1e9; // after which the remaining upper layers are left out
+    // The box of the thumbnail for which the layers are merged. The result then has fewer pixels than the
+    // picture. Empty for the picture itself.
+    TSize Thumbnail = {};
 };
 
 // The upper or the lower side of a merge.
@@ -34,9 +36,10 @@ struct TMergePart {
     double Opacity = 1;
     TPXRenderOperation Operation = pxlNormal;
 };
-// Leaves out what a cropped layer has outside `background`.
+// Returns the layer with `scale` pixels for each pixel of the picture, and its place among them. Leaves out
+// what a cropped layer has outside `background`.
 TMergePart MergePartOf(const TMaskedLayer& layer, const TMergeSettings& settings, bool castsShadow,
-                       const std::optional<TRect>& background);
+                       const std::optional<TRect>& background, double scale = 1);
 
 // Returns the place of `dest` in the picture. It covers both parts and `document`; pixels outside the parts
 // get the colour `background` and are transparent.
@@ -56,8 +59,8 @@ std::vector<TMaskedLayer> PairWithMasks(const std::vector<Pointer>& layers) {
 }
 
 // Transfers the file's information about the background picture to the merged one: its turns and its colour
-// profile. `corner` is the place of the merged picture.
-void TakeWhatIsSaidOf(TPXLayer& lowest, TPoint corner, TPXBitmap& merged);
+// profile. `covered` is the place of the merged picture.
+void TakeWhatIsSaidOf(TPXLayer& lowest, const TRect& covered, TPXBitmap& merged);
 
 // Returns a new layer that looks like all of `layers`, of which the first is the lowest. `firstIsBackground`:
 // the first one is layer 0. `onProgress` gets percent.

@@ -112,7 +112,7 @@ std::optional<TDRect> TPXLayer::PartInSight(const TPXBitmap& dest, int layerInde
     const TRect& box = fClientAreaBox;
     const double pixels = double(box.Width()) * box.Height();
     const auto canKeep = [&](double look) { return KeptPixelsWith(look, layerIndex) <= MostKeptPixels(); };
-    if (!CanDrawPart() || (pixels <= FewPixels(dest) && canKeep(pixels)))
+    if (!CanDrawPart() || CanCacheContent(layerIndex) || (pixels <= FewPixels(dest) && canKeep(pixels)))
         return std::nullopt;
     // A part that is kept ends at multiples of half a window, so that it serves for several steps.
     constexpr double mostWindows = 1.5 * 1.5;

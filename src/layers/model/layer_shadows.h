@@ -4,22 +4,34 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "processing/transparency/shadows.h"
 
 namespace pixolan {
 
-// A shadow enlarges its bitmap by five radii and twice its offset, so both are limited. A blur reaches 100
-// pixels at most. To let it reach as far at a larger scale, the mask is reduced for the blur, by no more than
-// the scale.
+// A blur reaches 100 pixels at most.
+inline constexpr double LargestBlur = 100;
+
+// Returns the radius of a blur that is as wide as one of the given radius, but has room to fade out.
+inline double WidthOfBlur(double radius) {
+    const double end = LargestBlur / std::max(radius, 1.0),
+                 height = std::exp(-end * end / 2) * std::numbers::sqrt2 * std::numbers::inv_sqrtpi;
+    return radius * std::sqrt(1 - end * height / std::erf(end / std::numbers::sqrt2));
+}
+
+// A shadow enlarges its bitmap by five radii and twice its offset, so both are limited. To let the blur reach
+// as far at a larger scale, the mask is reduced for it, by no more than the scale.
 inline TShadow ScaledShadow(const TPXVSoftShadow& effect, double scale) {
-    constexpr double wholeBlur = 33, largestBlur = 100, largestRadius = 800, largestOffset = 2000;
+    constexpr double wholeBlur = 33, largestRadius = 800, largestOffset = 2000;
     const auto offset = [=](int pixels) {
         return RoundCoordinate(std::clamp(pixels * scale, -largestOffset, largestOffset));
     };
     const double mostReduction = std::max(std::floor(scale), 1.0);
-    const double radius = std::clamp(std::trunc(effect.Radius) * scale, 0.0,
-                                     std::min(largestBlur * mostReduction, largestRadius));
+    const double own = std::trunc(effect.Radius),
+                 radius = scale < 1 ? WidthOfBlur(std::clamp(own, 0.0, LargestBlur)) * scale
+                                    : std::clamp(own * scale, 0.0,
+                                                 std::min(LargestBlur * mostReduction, largestRadius));
     return {offset(effect.OffsetX()), offset(effect.OffsetY()), radius, effect.ShadowColor,
             int(std::clamp(std::ceil(radius / wholeBlur), 1.0, mostReduction))};
 }

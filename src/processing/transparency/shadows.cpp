@@ -163,6 +163,10 @@ void ApplyInnerShadow(TPXBitmap& bitmap, const TShadow& shadow, const TPercentEv
                 const int dark = 255 - lightRow[x];
                 if (dark == 0) // as in most of the figure
                     continue;
+                if (dark == 255) { // as in most of what surrounds it
+                    reinterpret_cast<TRGB&>(*pixel) = shadow.Color;
+                    continue;
+                }
                 auto darkened = [&](int value, int shade) {
                     return uint8_t((value * (255 - dark) + shade * dark + 127) / 255);
                 };

@@ -9,7 +9,7 @@
 #include "io/picture/picture_facts.h"
 #include "io/picture/picture_metadata.h"
 #include "io/pixolanio.h"
-#include "layers/model/layer_merge.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxSVG.h"
 #include "layers/records/layer_record.h"
 #include "params/io_params.h"
@@ -61,32 +61,26 @@ void TPixolanView::LayersSaveToStream(TStream& stream, int compressionFormat, bo
     std::unique_ptr<TPXBitmap> picture;
     if (const int side = PXGlobalSettings().ThumbnailSize(); saveThumbnail && side >= 1) {
         picture = std::make_unique<TPXBitmap>();
-        // Hundreds of large figures with shadows would take a minute. Documents with large pictures take long
-        // to save anyway.
-        constexpr double PixelsPerSecond = 20e6;
-        double mostSeconds = 2;
-        for (const auto& layer : layers)
-            mostSeconds += StoredPixels(*layer) / PixelsPerSecond;
-        try {
-            if (excludeLayer0 && saved.size() == 1)
-                picture->AssignEx(*MergedAlone(saved.front())->Bitmap(), false);
-            else
-                LayersSaveMergedTo(
-                    *picture, side < 1000,
-                    [&](int percent) {
-                        if (progress)
-                            Fire(progress, &IO(), percent);
-                        return true;
-                    },
-                    mostSeconds);
-        } catch (const ELayersTooLarge&) {
-            // The thumbnail then shows only the background, but the file holds all layers.
-            picture->AssignEx(*LayerAt(0).Bitmap(), false);
+        TSize size;
+        if (excludeLayer0 && saved.size() == 1) {
+            const auto alone = MergedAlone(saved.front(), {side, side});
+            size = {alone->Width(), alone->Height()};
+            picture->AssignEx(*alone->Bitmap(), false);
+        } else {
+            const TPXRectangle all = LayersRect(false, false);
+            size = {all.width, all.height};
+            LayersSaveMergedTo(*picture, false,
+                               [&](int percent) {
+                                   if (progress)
+                                       Fire(progress, &IO(), percent);
+                                   return true;
+                               },
+                               {side, side});
         }
         if (fPixolanIO) {
             header.Metadata = std::make_shared<TIOParams>();
             header.Metadata->AssignWithPicture(fPixolanIO->Params());
-            FitMetadataToPicture(*header.Metadata, *picture);
+            FitMetadataToPicture(*header.Metadata, *picture, size);
         }
     }
     WriteLayersStreamHeader(stream, header, picture.get());

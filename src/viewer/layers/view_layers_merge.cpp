@@ -157,7 +157,7 @@ void TPixolanView::DrawAllOnBackground() {
         LayersDrawTo(flat, true);
         if (fLayers != stack)
             throw LayersChangedMeanwhile();
-        TakeWhatIsSaidOf(LayerAt(0), {place.x, place.y}, flat);
+        TakeWhatIsSaidOf(LayerAt(0), RectangleToRect(place), flat);
     }
     LayersClear(false);
     ResetBackground(LayerAt(0));
@@ -252,21 +252,23 @@ std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background, cons
     return Merged(TStack(fLayers), settings, goesOn);
 }
 
-std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer) {
+std::unique_ptr<TPXImageLayer> TPixolanView::MergedAlone(int layer, TSize thumbnail) {
     TStack stack;
     for (const int index : WithMasks({layer}))
         stack.push_back(fLayers.at(size_t(index)));
     const std::vector<TMaskedLayer> alone = PairWithMasks(stack);
     const std::vector<TPXUse> uses = OccupyPictures(alone);
-    return MergedLayer(nullptr, alone, false, MergeSettings());
+    TMergeSettings settings = MergeSettings();
+    settings.Thumbnail = thumbnail;
+    return MergedLayer(nullptr, alone, false, settings);
 }
 
 bool TPixolanView::LayersSaveMergedTo(TPXBitmap& destination, bool fastOutput, const TGoesOn& goesOn,
-                                      double mostSeconds) {
+                                      TSize thumbnail) {
     WaitForImageReady();
     const TControlScope fast = Temporarily(fLayersFastOutput, fastOutput);
     TMergeSettings settings = MergeSettings();
-    settings.MostSeconds = mostSeconds;
+    settings.Thumbnail = thumbnail;
     return MergeTo(destination, TStack(fLayers), settings, goesOn);
 }
 

@@ -70,7 +70,10 @@ void ReadLayersFileImage(TCodecLoad& load) {
         load.Bitmap->AssignEx(*layers.front()->Bitmap(), false);
     } else if (!layers.empty()) {
         CheckWorkOfMerging(layers, header->Layer0Included, bytes);
-        load.Bitmap->AssignEx(*MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, {},
+        TMergeSettings settings;
+        if (load.Params.AutoScaleImport && load.Params.LoadToWidth > 0 && load.Params.LoadToHeight > 0)
+            settings.Thumbnail = {load.Params.LoadToWidth, load.Params.LoadToHeight};
+        load.Bitmap->AssignEx(*MergedLayer(nullptr, PairWithMasks(layers), header->Layer0Included, settings,
                                            [&](int percent) { goesOn(100 + percent); })
                                    ->Bitmap(),
                               false);
@@ -119,6 +122,8 @@ TPixolanView* ViewOf(TPixolanIO& io) {
 }
 
 bool TPixolanIO::LoadLayers(const QString& fileName, const std::function<bool()>& load, bool append) {
+    if (CalledFromWorkerThread())
+        return RefuseWork();
     return RunOperation([&] {
         FinishWith(pxftAfterLoad);
         fOperation->Run.FileName = fileName;
@@ -262,7 +267,7 @@ void RegisterLayersFileFormat() {
                                      TSize) { return io.LoadFromStreamQZN(stream, false); },
                 .SaveToFile = [](TPixolanIO& io, const QString& name) { io.SaveToFileQZN(name, false); },
                 .SaveToStream = [](TPixolanIO& io, TStream& stream) { io.SaveToStreamQZN(stream, false); },
-                .AnyThread = false,
+                .LoadsOnGuiThread = [](TPixolanIO& io) { return ViewOf(io) != nullptr; },
                 .Codec = &MergedFormat});
 }
 
