@@ -1,8 +1,12 @@
 // Tests what a view learns about an entry before it loads the picture.
+#include <array>
+#include <future>
+
 #include <gtest/gtest.h>
 
 #include <QTemporaryDir>
 
+#include "bitmap/pixels/pixel_hash.h"
 #include "bitmap/pxxBitmaps.h"
 #include "foundation/definitions/temporarily.h"
 #include "foundation/pxsettings.h"
@@ -62,36 +66,55 @@ TEST(EntryReader, ANearlySquarePhotographIsUprightInItsSizeToo) {
     }
 }
 
-TEST(EntryReader, LayersThatTakeTooLongToDrawStillHaveTheThumbnailOfTheirFile) {
+TEST(EntryReader, AThumbnailThatIsInALayersFileIsShownWithoutItsLayers) {
     TPixolanView view;
     view.Assign(TPXBitmap(600, 400, clRed));
-    view.LayersAdd(pxlkShape, TRect{10, 10, 90, 90});
+    view.LayersAdd(pxlkShape, TRect{10, 10, 590, 390});
+    view.CurrentLayer()->SetProperties({"PXLP_FillColor=clLime"});
+    TMemoryStream file;
+    view.LayersSaveToStream(file, -1, false, false, false, true, {});
     const QTemporaryDir folder;
-    const QString file = folder.filePath(QStringLiteral("layers.qzn"));
-    {
-        TFileStream stream(file, fmCreate);
-        view.LayersSaveToStream(stream, -1, false, false, false, true, {});
-    }
-    const TEntryRequest request{.FileName = file, .Box = {90, 90}};
-    TEntryRequest hurried = request, embedded = request;
-    hurried.LongestReading = 0;
-    embedded.LongestReading = 5000;
-    embedded.TakeEmbedded = true;
-    EXPECT_TRUE(TEntryReader().Read(request).Picture);
-    EXPECT_FALSE(TEntryReader().Read(hurried).Picture);
-    const TEntryRead read = TEntryReader().Read(embedded);
-    ASSERT_TRUE(read.Picture);
-    EXPECT_TRUE(read.IsStandIn);
+    const QString name = folder.filePath(QStringLiteral("layers.qzn"));
+    TFileStream(name, fmCreate).WriteBytes(file.Bytes().chopped(200)); // the last layer is damaged
+    const TEntryRead small = TEntryReader().Read({.FileName = name, .Box = {90, 90}});
+    ASSERT_TRUE(small.Picture);
+    EXPECT_GT(small.Picture->Pixels(45, 30).g, 200);
+    EXPECT_FALSE(TEntryReader().Read({.FileName = name, .Box = {900, 900}}).Picture);
 }
 
-// Drawing all of them at each save would take half a minute.
-TEST(EntryReader, OfHundredsOfLargeShadowsAFileShowsTheLowerOnes) {
+// A folder draws files without a thumbnail on several threads, while the window stays free.
+TEST(EntryReader, LayersAreDrawnOnAnyThread) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(600, 400, clRed));
+    for (const TPXLayerKind kind : {pxlkShape, pxlkText, pxlkLine, pxlkPolyline, pxlkAngle}) {
+        view.LayersAdd(kind, TRect{10 + 80 * kind, 10, 200 + 80 * kind, 390});
+        view.LayersAdd(pxlkShape, TRect{20 + 80 * kind, 30, 180 + 80 * kind, 370});
+        view.CurrentLayer()->SetProperties({"PXLP_FillColor=clWhite", "PXLP_IsMask=1", "PXLP_Visible=0"});
+    }
+    const QTemporaryDir folder;
+    const QString name = folder.filePath(QStringLiteral("layers.qzn"));
+    view.LayersSaveToFile(name);
+    const auto read = [&] {
+        const TEntryRead entry = TEntryReader().Read({.FileName = name, .Box = {300, 300}});
+        return entry.Picture ? HashOfPicture(*entry.Picture) : 0;
+    };
+    std::array<std::future<size_t>, 8> readings;
+    for (std::future<size_t>& reading : readings)
+        reading = std::async(std::launch::async, read);
+    const size_t alone = read();
+    EXPECT_NE(alone, 0u);
+    for (std::future<size_t>& reading : readings)
+        EXPECT_EQ(reading.get(), alone);
+}
+
+// In the size of the picture, drawing all of them at each save would take half a minute.
+TEST(EntryReader, OfHundredsOfLargeShadowsAThumbnailShowsAll) {
     TPixolanView view;
     view.Assign(TPXBitmap(2500, 2500, clRed));
     for (int i = 1; i <= 400; ++i) {
         view.LayersAdd(pxlkShape, TRect{10, 10, 2490, 2490});
-        view.GetLayer(i).SetProperties(
-            {"PXLP_FillColor=clLime", "PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowRadius=200"});
+        view.GetLayer(i).SetProperties({i < 400 ? "PXLP_FillColor=clLime" : "PXLP_FillColor=clBlue",
+                                        "PXLP_SoftShadowEnabled=1", "PXLP_SoftShadowRadius=200"});
     }
     const QTemporaryDir folder;
     const QString file = folder.filePath(QStringLiteral("layers.qzn"));
@@ -100,10 +123,10 @@ TEST(EntryReader, OfHundredsOfLargeShadowsAFileShowsTheLowerOnes) {
         TFileStream stream(file, fmCreate);
         view.LayersSaveToStream(stream, -1, false, false, false, true, {});
     }
-    EXPECT_LT(taken.Seconds(), 15);
-    const TEntryRead read = TEntryReader().Read({.FileName = file, .Box = {90, 90}, .TakeEmbedded = true});
+    EXPECT_LT(taken.Seconds(), 8);
+    const TEntryRead read = TEntryReader().Read({.FileName = file, .Box = {90, 90}});
     ASSERT_TRUE(read.Picture);
-    EXPECT_GT(read.Picture->Pixels(45, 45).g, 200);
+    EXPECT_GT(read.Picture->Pixels(45, 45).b, 200);
 }
 
 TEST(EntryReader, ADrawingTellsItsOwnSizeThoughItIsDrawnAsLargeAsItsThumbnail) {

@@ -35,7 +35,7 @@ static TSize WantedSize(const TIOParams& params, bool enabled) {
 
 bool LoadsOnAnyThread(TPixolanIO& io, TIOFileType fileType) {
     const TPXFormatMethods* methods = FindFormatMethods(fileType);
-    return !methods || (methods->AnyThread && !(methods->LoadsOnGuiThread && methods->LoadsOnGuiThread(io)));
+    return !methods || !methods->LoadsOnGuiThread || !methods->LoadsOnGuiThread(io);
 }
 
 static TIOFileType TypeByName(const QString& fileName) {
@@ -173,7 +173,7 @@ void TPixolanIO::LoadAs(const QString& fileName, TIOFileType fileFormat) {
     if (const TIOFileType video = VideoType(fileName, fileFormat))
         return LoadVideoFrame(fileName, video);
     const TPXFormatMethods methods = MethodsOf(fileFormat);
-    if (fileName.isEmpty() || !methods.LoadFromFile || (CalledFromWorkerThread() && !methods.AnyThread)) {
+    if (fileName.isEmpty() || !methods.LoadFromFile) {
         RefuseWork();
         return;
     }
@@ -216,7 +216,7 @@ bool TPixolanIO::LoadFromStream(TStream& stream, TIOFileType fileFormat) {
         const TPXFormatMethods methods = MethodsOf(fileType);
         if (!GetFileFormatInfoByType(fileType))
             SetAborting(true);
-        else if (!methods.LoadFromStream || (CalledFromWorkerThread() && !methods.AnyThread))
+        else if (!methods.LoadFromStream)
             RefuseWork();
         else if (LoadsFast(*this, fileType)
                      ? !LoadFromStreamWIC(stream, fileType)

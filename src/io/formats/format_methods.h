@@ -21,9 +21,7 @@ struct TPXFormatMethods {
     std::function<bool(TPixolanIO&, TStream&, TSize size)> LoadFromStream = {};
     std::function<void(TPixolanIO&, const QString& fileName)> SaveToFile = {};
     std::function<void(TPixolanIO&, TStream&)> SaveToStream = {};
-    // Whether loading and saving may run on the component's own thread
-    bool AnyThread = true;
-    // Returns whether the next load must run on the GUI thread all the same.
+    // Returns whether the next load must run on the GUI thread, and not on the component's own.
     bool (*LoadsOnGuiThread)(TPixolanIO&) = nullptr;
     // Used to read the parameters without the picture
     const TCodecFormat* Codec = nullptr;

@@ -1,7 +1,5 @@
 #include "multiview/loading/entry_reader.h"
 
-#include <QDeadlineTimer>
-
 #include "bitmap/color_profile/color_matching.h"
 #include "bitmap/color_profile/icc.h"
 #include "bitmap/metadata/imaging_annot.h"
@@ -116,17 +114,9 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     if (IsArchivePath(file.Name, true, true))
         member = fMembers.Read(file.Name);
     TPixolanIO& io = ComponentFor(file.Name);
-    if (request.LongestReading >= 0)
-        io.OnProgress = [&io, end = QDeadlineTimer(request.LongestReading)](void*, int) {
-            if (end.hasExpired())
-                io.SetAborting(true);
-        };
     TIOFileType type = member ? member->FileType : DetectFileFormat(file.Name, dmContentThenExtension);
     if (type == 0 && !member)
         type = MediaTypeOfFileName(file.Name);
-    read.NeedsGuiThread = !IsGuiThread() && !LoadsOnAnyThread(io, type);
-    if (read.NeedsGuiThread)
-        return;
     io.AutoAdjustDPI = request.AdjustDPI;
     io.FilteredAdjustDPI = request.FilteredAdjustDPI;
     AskForSize(io.Params(), request);

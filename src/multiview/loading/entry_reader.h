@@ -19,7 +19,6 @@ struct TEntryRequest {
     bool TakeEmbedded = false;
     bool AdjustDPI = false;
     bool FilteredAdjustDPI = false;
-    int LongestReading = -1; // ms, after which the read ends without a picture; -1: no limit
 };
 
 struct TEntryRead {
@@ -32,7 +31,6 @@ struct TEntryRead {
     bool IsPartial = false;             // the rest of the picture is damaged
     bool IsStandIn = false;             // the small picture that the file carries, which may be out of date
     bool IsForCell = false;             // the parameters needn't be kept, as the header has them
-    bool NeedsGuiThread = false;        // only that thread can read the file
 
     TSize ShownSize() const { return Params ? Params->ShapeOnScreen(Size) : Size; }
     static TEntryRead OfHeader(std::unique_ptr<TIOParams> params);

@@ -16,9 +16,6 @@ namespace {
 constexpr int64_t MaxThumbnailBytes = 128 << 20;
 // Milliseconds for which the window may be blocked, unless a single picture takes longer.
 constexpr int WorkSlice = 30;
-constexpr int LongestDrawing = 700;        // milliseconds for one thumbnail of a grid
-constexpr int LongestSingleDrawing = 5000; // milliseconds for a picture that fills the view
-constexpr int LongestHeader = 200;
 constexpr int FramesAhead = 4;
 
 int64_t BytesOf(const TPXCell& cell) {
@@ -151,8 +148,7 @@ void TPXCustomMView::TakeThumbnails() {
             continue;
         TPXCell& cell = *CellAt(idx);
         TakeFacts(idx, read);
-        cell.NeedsGuiThread =
-            read.NeedsGuiThread || (fAnnotationsVisible && read.Params && HasAnnotations(*read.Params));
+        cell.NeedsGuiThread = fAnnotationsVisible && read.Params && HasAnnotations(*read.Params);
         if (cell.NeedsGuiThread)
             continue;
         cell.IsUnreadable = !read.Picture;
@@ -170,7 +166,7 @@ void TPXCustomMView::TakeThumbnails() {
     ThumbnailsArrived();
 }
 
-// Makes thumbnails of pixels in the list, of layers, and of formats that only the GUI thread may read.
+// Makes thumbnails of pixels in the list, of layers, and of pictures with annotations.
 void TPXCustomMView::MakeThumbnailsHere() {
     fWorkTimer.SetEnabled(false);
     QElapsedTimer time;
@@ -210,14 +206,8 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             reduce(*TPXLentImage(*fList, idx));
         } else if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {
             request->TakeEmbedded = false;
-            request->LongestReading = fDisplayMode == mdSingle ? LongestSingleDrawing : LongestDrawing;
             const QPointer<QObject> alive(this);
             TEntryRead read = TEntryReader().Read(*request);
-            if (alive && !read.Picture) { // layers that take long to draw; their file may have a thumbnail
-                request->TakeEmbedded = true;
-                request->LongestReading = LongestHeader;
-                read = TEntryReader().Read(*request);
-            }
             if (!alive)
                 throw EControlDestroyed();
             if (IndexOf(cell) >= 0)
