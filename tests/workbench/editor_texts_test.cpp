@@ -441,7 +441,7 @@ TEST_F(EditorWindow, AWordIsWholeInABoxThatWasNarrowerThanItsBorders) {
     view.SetModified(false);
 }
 
-TEST_F(EditorWindow, ARotatedFormattedTextThatGrowsKeepsItsWordsWhole) {
+TEST_F(EditorWindow, ARotatedTextThatGrowsKeepsItsWordsWhole) {
     for (const TPXShape shape : {pxsRectangle, pxsEllipse})
         for (const double degrees : {30, 90, 135}) {
             SCOPED_TRACE(testing::Message() << int(shape) << " by " << degrees);
@@ -463,6 +463,18 @@ TEST_F(EditorWindow, ARotatedFormattedTextThatGrowsKeepsItsWordsWhole) {
             text.SetHorzMargin(0.6); // no box is large enough
             MakeRoomForWords(text);
             EXPECT_LT(text.Width(), 3000);
+
+            text.SetEnableFormatting(false);
+            text.SetHorzMargin(0.1);
+            text.Font()->SetHeight(-40);
+            text.SetBounds(300, 300, 60, 40);
+            MakeRoomForWords(text);
+            EXPECT_TRUE(text.ShownLines().Text.contains("Copenhagen"));
+            EXPECT_FALSE(text.ShownLines().IsCut);
+            const TRect plain = text.LayerRect();
+            EXPECT_LT(plain.Width(), box.Width() * 3 / 2);
+            MakeRoomForWords(text);
+            EXPECT_EQ(text.LayerRect(), plain);
         }
 }
 

@@ -31,6 +31,8 @@ int TPXTextLayer::GetWrapWidth() const {
 TSize TPXTextLayer::NeededSize(int wrapWidth) {
     TPXTextStyle style = Style();
     style.WrapWidth = wrapWidth;
+    if (!fAutoSize) // the lines of plain text, too, have this width before they are rotated
+        style.LineWidth = wrapWidth;
     // Here margins are fractions of the box, and belong to its frame. The engine would add fractions of the
     // text.
     if (!fAutoSize)
@@ -69,7 +71,7 @@ int TPXTextLayer::WidthForWords() {
 }
 
 bool TPXTextLayer::GrowsToAllSides() const {
-    return !fAutoSize && (!IsTextBox(fBorderShape) || (IsFormatted() && fRotate != 0));
+    return !fAutoSize && (!IsTextBox(fBorderShape) || fRotate != 0);
 }
 
 // Returns the size of the smallest ellipse around the text, however its lines are wrapped. It is a good size
@@ -89,8 +91,7 @@ TSize TPXTextLayer::SizeOfShape() {
     return {RoundCoordinate(height * ratio), RoundCoordinate(height)};
 }
 
-// Returns the size of a box around rotated formatted text. Its lines may be much shorter than the box is
-// wide.
+// Returns the size of a box around rotated text. Its lines may be much shorter than the box is wide.
 TSize TPXTextLayer::SizeAroundTurned() {
     const bool isBox = IsTextBox(fBorderShape);
     const TSize shape = isBox ? TSize() : SizeOfShape();
@@ -115,7 +116,7 @@ TSize TPXTextLayer::SizeAroundTurned() {
 
 TSize TPXTextLayer::SizeOfText(bool lengthenOnly) {
     if (lengthenOnly && GrowsToAllSides())
-        return IsFormatted() && fRotate != 0 ? SizeAroundTurned() : SizeOfShape();
+        return fRotate != 0 ? SizeAroundTurned() : SizeOfShape();
     int wrapWidth = lengthenOnly && fWordWrap && !HasFixedLines() ? Width() : GetWrapWidth();
     // Border and margins are taken out of the layer's width. Otherwise the layer would grow with each call.
     const bool keepsWidth = wrapWidth == Width() && fRotate == 0;
