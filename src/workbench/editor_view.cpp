@@ -10,7 +10,6 @@
 #include "actions/commands/editor.h"
 #include "actions/pxxActions.h"
 #include "actions/pxxToolbars.h"
-#include "foundation/definitions/temporarily.h"
 #include "foundation/geometry/rectangles.h"
 #include "foundation/pxwords.h"
 #include "layers/kinds/angle_layer.h"
@@ -96,15 +95,19 @@ static void TakeSmallerAngle(TPXLayer& layer) {
 // when it is needed. Words in the picture stay where they are.
 static void DropHiddenSpace(TPXTextLayer& text, const TRect& picture) {
     const TRect box = text.LayerRect();
-    const double share = text.Alignment() == pxjRight ? 1 : text.Alignment() == pxjCenter ? 0.5 : 0;
     int left = std::max(picture.Left - box.Left, 0), right = std::max(box.Right - picture.Right, 0);
-    if (share == 0.5)
+    if (text.AlignmentOfLines() == pxjCenter)
         left = right = std::max(left, right);
-    const int width = std::max(text.Width() - left - right, 1);
-    text.SetMaxWidth(-std::max(std::abs(text.MaxWidth()), text.Width()));
-    text.SetWidth(width);
+    text.SetLineLimit(std::max(text.LineLimit(), text.Width()));
+    text.SetBounds(text.PosXD() + left, text.PosYD(), std::max(text.Width() - left - right, 1),
+                   text.HeightD());
     MakeRoomForWords(text);
-    text.MoveTo(text.PosXD() + left + share * (width - text.Width()), text.PosYD());
+}
+
+// Whether the box has become too small for its letters.
+static bool LacksRoom(TPXTextLayer& text) {
+    return text.SizeOfText(/*lengthenOnly=*/true).Height > text.Height() ||
+           text.WidthForWords() > text.Width();
 }
 
 // All layers are cropped to the background. This keeps words visible that the box of their text would cut
@@ -117,7 +120,8 @@ static void KeepWords(TPixolanView& view, int changed, TPXLayerEvent event) {
         KeepLines(*text, event);
         bool grows = event == pxlCreated || event == pxlEdited || event == pxlTextEditorChange;
         const TRect before = text->LayerRect();
-        if (event == pxlEditedProps && text->Rotate() == 0) // it may have larger letters now
+        const bool mayLackRoom = event == pxlEditedProps || (event == pxlEdited && LacksRoom(*text));
+        if (mayLackRoom && text->Rotate() == 0)
             MakeRoomForWords(*text);
         else if (event == pxlResized && !text->AutoSize() &&
                  text->GroupIndex() == 0) // it may have more lines
@@ -185,8 +189,6 @@ void TEditorWindow::SetUpView() {
             return;
         DressNewLayer(view.GetLayer(index), Unit());
         fLooks.Dress(view.GetLayer(index), Unit());
-        if (auto* text = dynamic_cast<TPXTextLayer*>(&view.GetLayer(index)); text && fLineWidth > 0)
-            text->SetMaxWidth(-fLineWidth); // "Size to Fit" then makes no line shorter
     };
     const auto shapes = std::make_shared<TTurnedShapes>();
     fView.OnLayerNotify = [shapes](TPixolanView& view, int changed, TPXLayerEvent event) {
@@ -385,17 +387,16 @@ void TEditorWindow::SetUpMouse() {
             Soon([=, this] { fView.LayersActivateTextEditor(text); });
         if (text > 0 || !fMayWrite)
             return tool.Cancel();
-        // The box grows with the words, so that the user can write another name close to them. A line has
-        // room for about ten letters in the chosen size, but isn't wider than the picture.
+        // The box begins small, so that the user can write another name close to it.
         TPXTextLayer next(fView.GetLayer(0).Owner());
         DressNewLayer(next, Unit());
         fLooks.Dress(next, Unit());
         const int letter = std::abs(next.Font()->Height());
-        const std::optional<TRect> picture = CroppingRect(fView.GetLayer(0));
-        const TTemporarily line(fLineWidth, picture ? std::min(10 * letter, picture->Width()) : 10 * letter);
         constexpr int least = 5; // a shorter drag would count as none
         const int side = std::max(RoundCoordinate(1.5 * letter * fView.Zoom() / 100), least);
         tool.MouseMoveExclusive(shift, x + side, y + side, true);
+        if (auto* text = dynamic_cast<TPXTextLayer*>(tool.Draft().Layer()))
+            GrowWithWords(*text);
     };
     // The ruler disappears when the button is released, so the result is shown in the status bar.
     fView.OnMeasure = [this](TPixolanView&, TPXMeasureType, TPXLayer& ruler, double, TPXUnits&) {

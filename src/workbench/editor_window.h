@@ -218,7 +218,6 @@ private:
     TPXRectangle fCopied;     // the selection that is in the clipboard
     TPoint fPress;            // where the mouse was pressed in the picture
     bool fMayWrite = false;   // the press hasn't ended the editing of a text
-    int fLineWidth = 0;       // of a text that is begun by a click
     bool fCopies = false;     // the press copies a layer
     TChosenLooks fLooks;      // of figures and texts
     TPictureScale fScale{fView};

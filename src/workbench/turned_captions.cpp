@@ -54,15 +54,11 @@ TSize TurnedBox(TPXTextLayer& caption) {
     return box;
 }
 
-// The command "Size to Fit" has made the box as large as the text. From now on the frame follows the text,
-// which stays where it was.
+// The command "Size to Fit" has made the box as large as the text. From now on the frame follows the text.
 void TakeFittedFrame(TPXTextLayer& caption) {
     const TSize text = caption.SizeOfText(), framed = TurnedBox(caption);
-    if (text == framed || text != TSize{caption.Width(), caption.Height()})
-        return;
-    caption.MoveTo(caption.PosXD() + (framed.Width - text.Width) / 2.0,
-                   caption.PosYD() + (framed.Height - text.Height) / 2.0);
-    StoreUprightBox(caption, {1, 1});
+    if (text != framed && text == TSize{caption.Width(), caption.Height()})
+        StoreUprightBox(caption, {1, 1});
 }
 
 // Lengthens the lines by as much as the user has lengthened the box in their direction.
@@ -83,8 +79,7 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const int lineWidth = caption.WordWrap()
                               ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
                               : caption.Width();
-    caption.SetMaxWidth(
-        std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), std::abs(caption.MaxWidth()), 1}));
+    caption.SetMaxWidth(std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), caption.LineLimit(), 1}));
     caption.SetKeepsLines(true);
     StoreUprightBox(caption, {caption.Width(), caption.Height()});
     caption.SetRotate(angle);
@@ -97,7 +92,7 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.SetKeepsLines(false);
     caption.SetUserData({});
     // A box that is wide enough already limits the lines.
-    caption.SetMaxWidth(caption.MaxWidth() <= box.Width ? -1 : -caption.MaxWidth());
+    caption.SetLineLimit(caption.MaxWidth() <= box.Width ? 0 : caption.MaxWidth());
     caption.SetBounds(caption.PosXD(), caption.PosYD(), std::max(box.Width, caption.Width()), box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const TDPoint now = MiddleOfCaption(caption);
@@ -139,10 +134,15 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
         middle = LeaveUprightBox(caption);
     }
     caption.SetAutoSize(true);
-    if (event == pxlEditedProps)
+    const auto fitAround = [&](TDPoint point) {
+        const TSize box = TurnedBox(caption);
+        caption.SetBounds(point.X - box.Width / 2.0, point.Y - box.Height / 2.0, box.Width, box.Height);
+    };
+    fitAround(middle);
+    if (event == pxlEditedProps) {
         MakeRoomForWords(caption);
-    const TSize box = TurnedBox(caption);
-    caption.SetBounds(middle.X - box.Width / 2.0, middle.Y - box.Height / 2.0, box.Width, box.Height);
+        fitAround(MiddleOfBox(caption));
+    }
 }
 
 }

@@ -301,6 +301,35 @@ TEST_F(EditorWindow, ATextThatIsMadeNarrowerOrLowerKeepsItsLastLines) {
     }
 }
 
+TEST_F(EditorWindow, ATitleStaysOneLineWithLargerLettersWhileThePictureHasRoom) {
+    for (const bool formatted : {true, false}) {
+        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Click({view.XBmp2Scr(300), view.YBmp2Scr(300)});
+        ASSERT_EQ(view.TextEditingLayer(), 1);
+        for (const QChar letter : QString("Summer in Rome"))
+            hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+        const TRect before = SeenRect(text);
+        for (const int factor : {2, 4}) {
+            if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor())) {
+                editor->SelectAll();
+                editor->SelAttributes().SetSize(editor->SelAttributes().Size() * 2);
+            } else {
+                view.FinishEditing();
+                text.Font()->SetHeight(text.Font()->Height() * 2);
+                view.DoLayerNotify(1, pxlEditedProps);
+            }
+            const TRect now = SeenRect(text);
+            EXPECT_GE(now.Height(), before.Height() * factor * 9 / 10);
+            EXPECT_EQ(now.Height() > before.Height() * factor * 3 / 2, factor == 4) << "it has two lines";
+            EXPECT_LE(now.Right, view.GetLayer(0).Width());
+        }
+        view.FinishEditing();
+        view.LayersRemove(1);
+    }
+}
+
 TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
     const TRect picture = view.GetLayer(0).LayerRect();
     const auto enlargeInEditor = [&](TPXTextLayer& text, double factor) {
@@ -872,6 +901,91 @@ TEST_F(EditorWindow, ATurnedTextThatGetsMoreWordsStaysWhereItBegins) {
             EXPECT_NEAR(way.Y, 0, 6);
             view.LayersRemove(text.LayerIndex());
         }
+}
+
+TEST_F(EditorWindow, ATextStaysInItsPlaceHoweverItsSizeChanges) {
+    const auto enlarge = [](TPXRichEdit& editor) {
+        editor.SelectAll();
+        editor.SelAttributes().SetSize(editor.SelAttributes().Size() * 3 / 2);
+    };
+    const std::pair<const char*, std::function<void(TPXTextLayer&)>> ways[] = {
+        {"words",
+         [&](TPXTextLayer& text) {
+             text.ActivateEditor();
+             for (const QChar letter : QString(" Tower"))
+                 hand.Key(Qt::Key_A, letter, view.LayersTextEditor());
+             view.FinishEditing();
+         }},
+        {"larger letters from the toolbar",
+         [&](TPXTextLayer& text) {
+             if (!text.IsFormatted()) {
+                 text.SetTextProperties(pxtaSetFontSize, text.Font()->Size() * 3 / 2);
+                 view.DoLayerNotify(text.LayerIndex(), pxlEdited);
+                 EXPECT_FALSE(text.ShownLines().IsCut);
+                 return;
+             }
+             text.ActivateEditor();
+             enlarge(dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor()));
+             view.FinishEditing();
+         }},
+        {"larger letters in the dialog",
+         [&](TPXTextLayer& text) {
+             const hand::TInDialog<TPXLayerPropertiesDlg> user([&](TPXLayerPropertiesDlg& dialog) {
+                 TPXBaseLayerPropsFrame& fields = dialog.PXLayerProps->Frame();
+                 if (text.IsFormatted())
+                     enlarge(*fields.RichEditor);
+                 else
+                     fields.updFontSize->setValue(fields.updFontSize->value() * 3 / 2);
+                 dialog.accept();
+             });
+             ASSERT_TRUE(view.LayersShowPropertiesDialog(text.LayerIndex()));
+         }},
+        {"Size to Fit",
+         [&](TPXTextLayer&) {
+             TPXLayerSizeToFit fit;
+             fit.BindTo(&view);
+             ASSERT_TRUE(fit.Execute());
+         }},
+    };
+    struct {
+        TPXAlignment Alignment;
+        const char* RTF;
+        double Growth; // movement of the middle of the letters, along the line
+    } const alignments[] = {{pxjLeft, "\\ql", 0.5}, {pxjCenter, "\\qc", 0}, {pxjRight, "\\qr", -0.5}};
+    const auto uprightWords = [&](TPXTextLayer& text) {
+        TPXTextLayer upright(&view);
+        upright.Assign(text);
+        upright.SetRotate(0);
+        return SeenRect(upright);
+    };
+    for (const bool formatted : {false, true})
+        for (const auto& [alignment, rtf, growth] : alignments)
+            for (const double degrees : {0, 30, 90, 180})
+                for (const auto& [name, change] : ways) {
+                    SCOPED_TRACE(testing::Message() << name << (formatted ? ", formatted, " : ", ")
+                                                    << int(alignment) << " by " << degrees);
+                    auto& text = static_cast<TPXTextLayer&>(view.GetLayer(view.LayersAdd(pxlkText)));
+                    text.Font()->SetHeight(-80);
+                    text.SetAlignment(alignment);
+                    text.SetEnableFormatting(formatted);
+                    if (formatted)
+                        text.SetRichText(QString(R"({\rtf1\pard%1\fs120 Harbour})").arg(rtf));
+                    else
+                        text.SetText("Harbour");
+                    text.SetBounds(1000, 900, 700, 150);
+                    view.SetLayersCurrentEx(text.LayerIndex(), true, true, true);
+                    text.SetRotate(degrees);
+                    view.DoLayerNotify(text.LayerIndex(), pxlRotated);
+                    const TDPoint before = MiddleOfCaption(text);
+                    const TRect words = uprightWords(text);
+                    change(text);
+                    const TDPoint now = MiddleOfCaption(text),
+                                  way = RotateDPointXY({now.X - before.X, now.Y - before.Y}, {}, -degrees);
+                    const TRect larger = uprightWords(text);
+                    EXPECT_NEAR(way.X, growth * (larger.Width() - words.Width()), 12);
+                    EXPECT_NEAR(way.Y, (larger.Height() - words.Height()) / 2.0, 12);
+                    view.LayersRemove(text.LayerIndex());
+                }
 }
 
 TEST_F(EditorWindow, AFramedTextThatIsCopiedOnASlantKeepsItsFrame) {

@@ -2,6 +2,8 @@
 // rich_text/formatted_layer.cpp: formatted text.
 #pragma once
 
+#include <algorithm>
+#include <climits>
 #include <optional>
 
 #include <QRectF>
@@ -70,6 +72,7 @@ public:
 
     TPXAlignment Alignment() const { return fAlignment; }
     void SetAlignment(TPXAlignment alignment); // also changes paragraphs with the old alignment
+    TPXAlignment AlignmentOfLines();           // of formatted ones too; left if they differ
     TPXLayout Layout() const { return fLayout; }
     void SetLayout(TPXLayout layout);
     bool WordWrap() const { return fWordWrap; }
@@ -117,10 +120,15 @@ public:
     bool AutoSize() const { return fAutoSize; }
     void SetAutoSize(bool autoSize);
     // The width at which text wraps when the box is fitted to it. -1: no wrapping. 0: the layer's width.
-    // Other values: this many pixels, or less if the view ends before that. A negative value means the same,
-    // but the text never gets narrower than the layer.
+    // A positive value: this many pixels, or less if the view ends before that. Other negative values hold a
+    // LineLimit.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
+    // The width that lines may reach before they break, in a box that becomes wider with its words. The text
+    // never gets narrower than the layer. 0: the box keeps its width. Files have no room for a MaxWidth
+    // beside it, so it replaces that.
+    int LineLimit() const { return fMaxWidth < -1 ? -std::max(fMaxWidth, -INT_MAX) : 0; }
+    void SetLineLimit(int width) { SetMaxWidth(width > 1 ? -width : -1); }
     // Whether the text keeps its lines when it is rotated. They then wrap at MaxWidth, wherever the view
     // ends, keep their alignment, and rotate about the middle of the text. Needs AutoSize and a MaxWidth that
     // is -1 or positive.
@@ -132,6 +140,7 @@ public:
     // Whether a box of fixed size also becomes wider when its text needs room: a circle has to stay round,
     // and rotated lines lead to all sides.
     bool GrowsToAllSides() const;
+    int LetterHeight();  // in pixels; the average when letters differ
     int LongestWord();   // the width of a line that has room for it
     int WidthForWords(); // the width of a box whose lines have room for each word
 

@@ -24,19 +24,20 @@ int TPXTextLayer::GetWrapWidth() const {
         return 0;
     constexpr int gap = 20; // to the view's edge
     const int edge = fOwner->XScr2Bmp(fOwner->LayersClientWidth() - gap - RoundCoordinate(fHorzMargin));
-    const int room = int(std::min<int64_t>(int64_t(edge) - PosX(), std::abs(int64_t(fMaxWidth))));
-    return fMaxWidth == 0 || (fMaxWidth < 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
+    const int limit = std::max(fMaxWidth, LineLimit()),
+              room = int(std::min<int64_t>(int64_t(edge) - PosX(), limit));
+    return limit == 0 || (LineLimit() > 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
 }
 
 TSize TPXTextLayer::NeededSize(int wrapWidth) {
     TPXTextStyle style = Style();
     style.WrapWidth = wrapWidth;
-    if (!fAutoSize) // the lines of plain text, too, have this width before they are rotated
-        style.LineWidth = wrapWidth;
-    // Here margins are fractions of the box, and belong to its frame. The engine would add fractions of the
-    // text.
-    if (!fAutoSize)
+    if (!fAutoSize) {
+        style.LineWidth = wrapWidth; // of plain text, too, before it is rotated
+        // Here margins are fractions of the box, and belong to its frame. The engine would add fractions of
+        // the text.
         style.HorzMargin = style.VertMargin = 0;
+    }
     TSize size;
     Measure([&](TPXCanvas& canvas) {
         if (const std::shared_ptr<TPXRichText> formatted = FormattedText()) {

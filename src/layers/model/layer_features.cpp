@@ -7,6 +7,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/kinds/text_place.h"
 #include "layers/model/layer_limits.h"
 
 namespace pixolan {
@@ -142,6 +143,7 @@ void TPXLineLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
 }
 
 void TPXTextLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
+    const TTextPlace place(*this);
     if (adjust == pxtaSetAlignment && IsOrdinalOf<TPXAlignment>(value))
         SetAlignment(TPXAlignment(value));
     else if (adjust == pxtaSetLayout && IsOrdinalOf<TPXLayout>(value))
@@ -149,6 +151,8 @@ void TPXTextLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
     else if (adjust == pxtaRemoveFormatting)
         SetEnableFormatting(false);
     TPXLayer::SetTextProperties(adjust, value);
+    if (fAutoSize) // the box has grown from its corner
+        place.Restore(*this);
 }
 
 // Converting

@@ -13,6 +13,7 @@
 #include "layers/kinds/polyline_layer.h"
 #include "layers/kinds/shape_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/kinds/text_place.h"
 #include "layers/model/layer_limits.h"
 #include "layers/model/property_names.h"
 #include "platform/graphics/color_names.h"
@@ -467,7 +468,11 @@ private:
             .Field("TextOffsetY", own, &F::fTextOffsetY)
             .AtMost(LargestFraction)
             .Field("MaxWidth", own, &F::fMaxWidth)
-            .Command("SizeToFit", [](L& layer) { layer.SizeToText(); });
+            .Command("SizeToFit", [](L& layer) {
+                const TTextPlace place(layer);
+                layer.SizeToText();
+                place.Restore(layer);
+            });
     }
 
     std::vector<TLayerKey> fKeys;

@@ -5,6 +5,7 @@
 
 #include <QCoreApplication>
 #include <QPainter>
+#include <QTextBlock>
 #include <QThread>
 
 #include "bitmap/pxxBitmaps.h"
@@ -129,6 +130,33 @@ void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
             block.Style.Alignment = TPXParaAlignment(fAlignment);
     content.EndsParagraph = true;
     fRichText = QString::fromLatin1(WriteRTF(content));
+}
+
+TPXAlignment TPXTextLayer::AlignmentOfLines() {
+    const std::shared_ptr<TPXRichText> text = FormattedText();
+    std::optional<TPXAlignment> shared;
+    for (QTextBlock block = text ? text->Document().begin() : QTextBlock(); block.isValid();
+         block = block.next()) {
+        if (block.text().isEmpty())
+            continue;
+        const auto own = TPXAlignment(*Directed(ParaStyleOf(block), block.text()).Alignment);
+        if (shared.value_or(own) != own)
+            return pxjLeft;
+        shared = own;
+    }
+    return shared.value_or(fAlignment);
+}
+
+int TPXTextLayer::LetterHeight() {
+    const std::shared_ptr<TPXRichText> text = FormattedText();
+    int64_t letters = 0, twips = 0;
+    for (QTextBlock block = text ? text->Document().begin() : QTextBlock(); block.isValid();
+         block = block.next())
+        for (auto part = block.begin(); !part.atEnd(); ++part) {
+            letters += part.fragment().length();
+            twips += int64_t(part.fragment().length()) * CharStyleOf(part.fragment().charFormat()).Size;
+        }
+    return letters > 0 ? int(twips / letters / TwipsPerPixel) : std::abs(fFont->Height());
 }
 
 TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const {

@@ -13,11 +13,11 @@
 #include "foundation/pxwords.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/kinds/text_place.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
 #include "viewer/layers/layer_captions.h"
-#include "viewer/layers/layer_turning.h"
 #include "viewer/layers/layers_undo.h"
 #include "viewer/layers/plain_text_editor.h"
 #include "viewer/layers/word_room.h"
@@ -88,37 +88,17 @@ bool FillsItsBox(TPXLayer& layer) {
            IsTextBox(text->BorderShape()) && text->SizeOfText().Width == text->Width();
 }
 
+std::optional<TTextPlace> PlaceOfText(TPXLayer& layer) {
+    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+    return text ? std::optional<TTextPlace>(*text) : std::nullopt;
+}
+
 // Returns the layer's fill colour or, without one, a colour on which its text can be read.
 TColor EditorBackground(TColor fill, TColor text) {
     if (fill != clNone)
         return fill;
     const TRGB color = ColorToTRGB(text);
     return std::min({color.r, color.g, color.b}) >= 245 ? CreateColorRGB(78, 78, 78) : clWhite;
-}
-
-// Returns the point of a turned text that must stay in its place: the beginning, middle or end of its lines,
-// as they are aligned. Their box would otherwise grow to the right and down, wherever the lines lead. In a
-// frame the text grows to all sides.
-std::optional<TDPoint> BeginningOfTurned(TPXLayer& layer, TPXAlignment alignment) {
-    auto* text = dynamic_cast<TPXTextLayer*>(&layer);
-    if (!text || !text->AutoSize() || !text->KeepsLines())
-        return std::nullopt;
-    TPXTextLayer upright(text->Owner());
-    upright.Assign(*text);
-    upright.SetRotate(0);
-    const double share = alignment == pxjRight ? 0.5 : alignment == pxjCenter ? 0 : -0.5;
-    const TDPoint way = text->HasFrame() ? TDPoint()
-                                         : RotateDPointXY({share * upright.Width(), -upright.Height() / 2.0},
-                                                          {}, text->Rotate());
-    const TDPoint middle = MiddleOfBox(layer);
-    return TDPoint{middle.X + (text->Flip() == fdHorizontal ? -way.X : way.X),
-                   middle.Y + (text->Flip() == fdVertical ? -way.Y : way.Y)};
-}
-
-// Formatted text has an alignment for each paragraph.
-TPXAlignment AlignmentIn(QWidget* editor, TPXLayer& layer) {
-    auto* formatted = dynamic_cast<TPXRichEdit*>(editor);
-    return formatted ? TPXAlignment(formatted->Paragraph().Alignment()) : EditedTextOf(layer).Alignment;
 }
 
 // Returns the place of the text in client pixels.
@@ -149,10 +129,8 @@ struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
           Size(layer.WidthD(), layer.HeightD()), MaxWidth(MaxWidthOf(layer)), FillsBox(FillsItsBox(layer)),
-          Alignment(AlignmentIn(view.LayersTextEditor(), layer)),
-          Beginning(BeginningOfTurned(layer, Alignment)),
-          Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
-               pxopLayerProperties) {}
+          KeptPlace(PlaceOfText(layer)), Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser),
+                                              PXMsg_EditLayerText, pxuLayer, pxopLayerProperties) {}
 
     void Restore(TPXLayer& layer) {
         if (auto* text = dynamic_cast<TPXTextLayer*>(&layer)) {
@@ -162,17 +140,12 @@ struct TTypedText {
         SetPlainText(layer, Text);
         if (layer.Kind() == pxlkText)
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
-        KeptShare.reset();
+        KeptPlace = PlaceOfText(layer);
     }
     // Lets the box grow with the typed text, and with nothing else. A line that has filled its box, as in a
-    // drawing, becomes longer, and others are wrapped. Centred lines keep their middle, and others the side
-    // to which they are aligned, unless the owner moves the box again.
-    void FitBox(TPXTextLayer& layer, TPXAlignment alignment) {
-        const double share = alignment == pxjRight ? 1 : alignment == pxjCenter ? 0.5 : 0;
-        if (KeptShare != share) { // the user has changed the alignment, and the box grows from where it is
-            KeptShare = share;
-            KeptX = layer.PosXD() + share * layer.WidthD();
-        }
+    // drawing, becomes longer, and others are wrapped.
+    void FitBox(TPXTextLayer& layer) {
+        KeptPlace->TakeAlignment(layer);
         layer.MoveTo(Place.X, Place.Y);
         layer.SetMaxWidth(MaxWidth);
         if (layer.TextOverflow() == pxoShrink)
@@ -180,13 +153,13 @@ struct TTypedText {
         if (!layer.AutoSize())
             layer.SetBounds(Place.X, Place.Y, Size.X, Size.Y);
         FillsBox ? layer.SizeToText(/*enlargeOnly=*/true) : MakeRoomForWords(layer);
-        if (!layer.AutoSize() && !layer.GrowsToAllSides())
-            layer.MoveTo(KeptX - share * layer.WidthD(), Place.Y);
+        if (layer.Rotate() == 0)
+            KeptPlace->Restore(layer);
     }
-    // To be called when the editing ends, as the editor must not move while the user types.
-    void ReturnToBeginning(TPXLayer& layer) const {
-        if (const auto now = BeginningOfTurned(layer, Alignment); now && Beginning)
-            layer.MoveTo(layer.PosXD() + Beginning->X - now->X, layer.PosYD() + Beginning->Y - now->Y);
+    // The editor of a turned text stands at the corner of its box, which must not move while the user types.
+    void End(TPXLayer& layer) const {
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->Rotate() != 0)
+            KeptPlace->Restore(*text);
     }
 
     QString Text;
@@ -195,10 +168,7 @@ struct TTypedText {
     TDPoint Size;
     int MaxWidth;
     bool FillsBox;
-    TPXAlignment Alignment;
-    std::optional<TDPoint> Beginning;
-    std::optional<double> KeptShare; // the part of the box that lies to the left of KeptX
-    double KeptX = 0;
+    std::optional<TTextPlace> KeptPlace; // a line has none
     TTentativeUndo Undo;
 };
 
@@ -434,7 +404,7 @@ void TPixolanView::TakeTypedText() {
     else
         SetPlainText(layer, fTextEditor->Text());
     if (layer.Kind() == pxlkText)
-        fTypedText->FitBox(static_cast<TPXTextLayer&>(layer), AlignmentIn(LayersTextEditor(), layer));
+        fTypedText->FitBox(static_cast<TPXTextLayer&>(layer));
     if (isFirst)
         ImageChange(pxicLayers);
 }
@@ -466,7 +436,7 @@ void TPixolanView::EndTextEditing(bool saveChanges) {
     std::shared_ptr<TTypedText> before = std::exchange(fTypedText, nullptr);
     const bool changed = before != nullptr;
     if (before && saveChanges) {
-        before->ReturnToBeginning(GetLayer(index));
+        before->End(GetLayer(index));
         if (fRichEditor)
             fRichEditor->SelAttributes().AssignTo(*GetLayer(index).Font());
         // The first words of a text belong to the step that drew it: an undo of the words alone would leave a

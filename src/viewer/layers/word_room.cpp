@@ -4,19 +4,29 @@
 #include <climits>
 
 #include "layers/kinds/text_layer.h"
+#include "layers/kinds/text_place.h"
 #include "layers/model/layer_look.h"
 
 namespace pixolan {
 
-void MakeRoomForWords(TPXTextLayer& text) {
+static int WidthOfPicture(const TPXTextLayer& text) {
+    const std::optional<TRect> picture = CroppingRect(text.Owner()->GetLayer(0));
+    return picture ? picture->Width() : INT_MAX; // a drawing may have none
+}
+
+static int LineOfTenLetters(TPXTextLayer& text) {
+    return std::min(10 * text.LetterHeight(), WidthOfPicture(text));
+}
+
+static void FitBox(TPXTextLayer& text) {
     if (text.GrowsToAllSides())
         return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    const std::optional<TRect> background = CroppingRect(text.Owner()->GetLayer(0));
-    const int picture = background ? background->Width() : INT_MAX; // a drawing may have none
+    const int picture = WidthOfPicture(text);
     if (!text.AutoSize()) {
         constexpr int spare = 5;
-        const int width = text.Width(),
-                  longest = std::max(std::abs(text.MaxWidth()), text.WidthForWords() + spare);
+        // A line that is whole stays so when its letters become larger.
+        const int limit = text.LineLimit() > 0 ? std::max(text.LineLimit(), LineOfTenLetters(text)) : 0;
+        const int width = text.Width(), longest = std::max(limit, text.WidthForWords() + spare);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + spare;
@@ -26,6 +36,16 @@ void MakeRoomForWords(TPXTextLayer& text) {
         text.SetMaxWidth(std::max(text.MaxWidth(), std::min(text.LongestWord(), picture)));
         text.SizeToText();
     }
+}
+
+void GrowWithWords(TPXTextLayer& text) {
+    text.SetLineLimit(LineOfTenLetters(text));
+}
+
+void MakeRoomForWords(TPXTextLayer& text) {
+    const TTextPlace place(text);
+    FitBox(text);
+    place.Restore(text);
 }
 
 }

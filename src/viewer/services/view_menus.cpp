@@ -6,6 +6,8 @@
 #include "foundation/pxsettings.h"
 #include "foundation/text/texts.h"
 #include "io/formats/file_formats.h"
+#include "layers/kinds/text_layer.h"
+#include "layers/kinds/text_place.h"
 #include "params/io_params.h"
 #include "platform/desktop/dialogs.h"
 #include "processing/pixolanproc.h"
@@ -204,11 +206,22 @@ bool TPixolanView::LayersShowPropertiesDialog(int layer) {
         layer = fLayersCurrent;
     // Every edit gives the layer another date.
     const QDateTime date = LayerAt(layer).ModifiedDate();
+    // With AutoSize, the box of a text grows from its corner while the dialog is open. The text then returns
+    // to its place, unless the user has moved or turned it.
+    const auto poseOf = [](const TPXLayer& shown) {
+        return std::tuple(shown.PosXD(), shown.PosYD(), shown.Rotate());
+    };
+    const auto pose = poseOf(LayerAt(layer));
+    auto* text = dynamic_cast<TPXTextLayer*>(&LayerAt(layer));
+    const auto place = text && text->AutoSize() ? std::optional<TTextPlace>(*text) : std::nullopt;
     if (!ViewExtensions().ShowLayerProperties(*this, layer, {}))
         return false;
     if (IsLayerIndex(layer) && LayerAt(layer).ModifiedDate() == date)
         return true;
     undo.Keep();
+    text = IsLayerIndex(layer) ? dynamic_cast<TPXTextLayer*>(&LayerAt(layer)) : nullptr;
+    if (text && place && poseOf(*text) == pose)
+        place->Restore(*text);
     Update();
     DoLayerNotify(layer, pxlEditedProps);
     return true;
