@@ -24,9 +24,9 @@ static void FitBox(TPXTextLayer& text) {
     const int picture = WidthOfPicture(text);
     if (!text.AutoSize()) {
         constexpr int spare = 5;
-        // A line that is whole stays so when its letters become larger.
-        const int limit = text.LineLimit() > 0 ? std::max(text.LineLimit(), LineOfTenLetters(text)) : 0;
-        const int width = text.Width(), longest = std::max(limit, text.WidthForWords() + spare);
+        if (text.LineLimit() > 0) // a line stays whole when its letters become larger
+            text.SetLineLimit(std::max(text.LineLimit(), LineOfTenLetters(text)));
+        const int width = text.Width(), longest = std::max(text.LineLimit(), text.WidthForWords() + spare);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + spare;
