@@ -1,19 +1,10 @@
 // Printers through Qt's print support.
-#include <QApplication>
-#include <QComboBox>
-#include <QDialogButtonBox>
 #include <QLibrary>
-#include <QLineEdit>
-#include <QPointer>
-#include <QPrintDialog>
 #include <QPrintEngine>
 #include <QPrinter>
 #include <QPrinterInfo>
-#include <QPushButton>
-#include <QSpinBox>
-#include <numeric>
 
-#include "platform/desktop/windows.h"
+#include "platform/adapters/print/print_dialog.h"
 #include "platform/engines/print_engine.h"
 #include "platform/graphics/paper_painting.h"
 
@@ -26,52 +17,6 @@ constexpr auto CupsOptions = QPrintEngine::PrintEnginePropertyKey(0xfe00); // na
 class TQtPrinter final : public QPrinter, public TTextKeeper {
 public:
     using QPrinter::QPrinter;
-};
-
-// Chooses among a document's pages by itself. Qt hands a list such as "2,4-5", and odd or even pages, to the
-// printer, which would leave out pages of all later jobs, too. Debian 12 even refuses such lists.
-class TPrintDialog final : public QPrintDialog {
-public:
-    using QPrintDialog::QPrintDialog;
-
-    int CurrentPage = -1;         // all pages are counted from 0
-    std::vector<int> ChosenPages; // at first all
-
-    void accept() override {
-        auto* all = findChild<QAbstractButton*>("printAll");
-        auto* pageSet = findChild<QComboBox*>("pageSetCombo"); // all, odd or even pages
-        const auto *from = findChild<QSpinBox*>("from"), *to = findChild<QSpinBox*>("to");
-        const auto* list = findChild<QLineEdit*>("pagesLineEdit");
-        if (!all || !pageSet || !from || !to || !list)
-            return QPrintDialog::accept();
-        QAbstractButton* choice = all;
-        for (const char* name : {"printRange", "pagesRadioButton", "printCurrentPage"})
-            if (auto* button = findChild<QAbstractButton*>(name); button && button->isChecked())
-                choice = button;
-        const QString name = choice->objectName();
-        const QPageRanges listed = QPageRanges::fromString(list->text());
-        if (name == "pagesRadioButton" && listed.isEmpty())
-            return QPrintDialog::accept(); // Qt tells what is wrong with the list
-
-        const int set = pageSet->currentIndex();
-        ChosenPages.clear();
-        for (int page = minPage(); page <= maxPage(); ++page) {
-            const bool isInSet = set == 0 || page % 2 == set % 2;
-            if (name == "printCurrentPage"   ? page - 1 == CurrentPage
-                : name == "printRange"       ? isInSet && page >= from->value() && page <= to->value()
-                : name == "pagesRadioButton" ? isInSet && listed.contains(page)
-                                             : isInSet)
-                ChosenPages.push_back(page - 1);
-        }
-        if (ChosenPages.empty()) // such as the even pages from 3 to 3
-            return choice->setFocus();
-        all->setChecked(true);
-        pageSet->setCurrentIndex(0);
-        QPrintDialog::accept();
-        // The dialog stays open when the user doesn't want to replace a file.
-        choice->setChecked(true);
-        pageSet->setCurrentIndex(set);
-    }
 };
 
 class TQtPrintDevice final : public IPrintDevice {
@@ -117,90 +62,31 @@ public:
 
     // Uses the print dialog, as the page setup dialog refuses to open on a machine without printers.
     bool AskForSetup(QWidget* parent, const QString& file, const QString& title) override {
-        TPrintDialog dialog(&fPrinter, parent);
-        dialog.setMinMax(1, 1); // the pages of the job aren't known yet
-        dialog.setOptions(QPrintDialog::PrintToFile | QPrintDialog::PrintShowPageSize |
-                          QPrintDialog::PrintCollateCopies);
-        dialog.setWindowTitle(title);
-        if (auto* buttons = dialog.findChild<QDialogButtonBox*>(QString(), Qt::FindDirectChildrenOnly))
-            if (QPushButton* button = buttons->button(QDialogButtonBox::Ok))
-                button->setText("OK");
-        return Execute(dialog, file);
+        TPrintDialog dialog(fPrinter, fSettings, file, parent);
+        dialog.OfferSetup(title);
+        return Execute(dialog);
     }
 
     bool AskForJob(QWidget* parent, const QString& file, int pageCount, int currentPage,
                    std::vector<int>& chosen) override {
-        TPrintDialog dialog(&fPrinter, parent);
-        dialog.CurrentPage = currentPage;
-        dialog.ChosenPages.resize(pageCount);
-        std::iota(dialog.ChosenPages.begin(), dialog.ChosenPages.end(), 0);
-        dialog.setOption(QPrintDialog::PrintCurrentPage, currentPage >= 0);
-        dialog.setMinMax(1, pageCount);
-        const bool accepted = Execute(dialog, file);
-        chosen = std::move(dialog.ChosenPages);
+        TPrintDialog dialog(fPrinter, fSettings, file, parent);
+        dialog.OfferPages(pageCount, currentPage);
+        const bool accepted = Execute(dialog);
+        chosen = dialog.ChosenPages();
         return accepted;
     }
 
 private:
-    // Shows the dialog and keeps the paper and the options that were chosen before. Qt's dialog begins with
-    // the printer's defaults every time, and OK applies them even when nobody has opened the properties.
-    bool Execute(TPrintDialog& dialog, const QString& file) {
-        // The dialog would propose files in the user's home only.
-        if (auto* name = dialog.findChild<QLineEdit*>("filename"))
-            name->setText(file);
-        // Qt offers to print only odd or even pages even if there is a single page. If this group were just
-        // hidden, Qt would show it again.
-        if (auto* pages = dialog.findChild<QWidget*>("gbPrintRange"); pages && dialog.maxPage() <= 1) {
-            auto* hidden = new QWidget(&dialog);
-            hidden->hide();
-            pages->setParent(hidden);
-        }
-        // Qt's dialog offers the printer's own paper for files, too. If that is none of the usual ones, such
-        // as a label, Qt takes the first paper in its list, which is Letter.
-        if (const QPageSize paper = fSettings.Page.pageSize();
-            paper.id() == QPageSize::Custom && paper == QPrinterInfo(fPrinter).defaultPageSize())
-            fPrinter.setPageSize(QPageSize(QPageSize::A4));
-        // Only a spooler makes copies and changes the order.
-        auto* outputs = dialog.findChild<QComboBox*>("printers");
-        if (auto* copies = dialog.findChild<QWidget*>("copies"); copies && outputs)
-            QObject::connect(
-                outputs, &QComboBox::currentIndexChanged, copies->parentWidget(),
-                [=](int index) { copies->parentWidget()->setEnabled(index < outputs->count() - 1); });
-        const QString earlier = fSettings.OutputFile.isEmpty() ? fSettings.PrinterName : QString();
-        QPointer<QDialog> confirmed; // Qt deletes the properties when the printer changes
-        const auto prepareProperties = [&] {
-            auto* properties = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-            auto* papers = properties ? properties->findChild<QComboBox*>("pageSizeCombo") : nullptr;
-            if (!papers || properties == &dialog || properties == confirmed)
-                return;
-            QObject::connect(properties, &QDialog::accepted, &dialog,
-                             [&, properties] { confirmed = properties; });
-            KeepMarginsSmall(*properties, *papers);
-            if (Output() == earlier)
-                Choose(*papers, fSettings.Page.pageSize());
-        };
-        // Qt opens the properties after this signal, unless the mouse has left the button.
-        if (auto* button = dialog.findChild<QPushButton*>("properties"))
-            QObject::connect(button, &QPushButton::released, &dialog, prepareProperties,
-                             Qt::QueuedConnection);
-        // The dialog also begins with a printer when the last job went to a file, and offers files only once
-        // it is shown.
-        if (!fSettings.OutputFile.isEmpty())
-            QMetaObject::invokeMethod(
-                &dialog,
-                [outputs] {
-                    if (outputs)
-                        outputs->setCurrentIndex(outputs->count() - 1);
-                },
-                Qt::QueuedConnection);
-        if (!ExecuteModal(dialog))
+    // Keeps the paper and the options that were chosen before, unless the user has confirmed others.
+    bool Execute(TPrintDialog& dialog) {
+        if (!dialog.Run())
             return false;
         const TPrinterSettings before = fSettings;
         ReadSettings();
-        if (confirmed)
+        if (dialog.HasConfirmedProperties())
             return true;
         QPageLayout& page = fSettings.Page;
-        if (Output() == earlier) {
+        if (Output() == OutputOf(before)) {
             page = before.Page;
             // For a file, the dialog itself offers to print without colours.
             if (!Output().isEmpty())
@@ -212,32 +98,7 @@ private:
         return true;
     }
 
-    // Lets margins that are as small as the paper allows stay so when the user chooses another paper. Qt only
-    // enlarges margins.
-    void KeepMarginsSmall(const QDialog& properties, const QComboBox& papers) const {
-        for (const char* side : {"leftMargin", "topMargin", "rightMargin", "bottomMargin"})
-            if (auto* margin = properties.findChild<QDoubleSpinBox*>(side)) {
-                if (IsToEdge(fSettings.Page))
-                    margin->setValue(margin->minimum());
-                QObject::connect(&papers, &QComboBox::currentIndexChanged, margin,
-                                 [margin, smallest = margin->minimum()]() mutable {
-                                     if (margin->value() == std::exchange(smallest, margin->minimum()))
-                                         margin->setValue(smallest);
-                                 });
-            }
-    }
-
-    static void Choose(QComboBox& papers, const QPageSize& paper) {
-        const QVariant entry = QVariant::fromValue(paper);
-        if (papers.findData(entry) < 0) // the user has typed its size
-            papers.addItem(paper.name(), entry);
-        papers.setCurrentIndex(papers.findData(entry));
-    }
-
-    // The name of the printer, or nothing for a file.
-    QString Output() const {
-        return fPrinter.outputFormat() == QPrinter::PdfFormat ? QString() : fPrinter.printerName();
-    }
+    QString Output() const { return OutputOf(fPrinter); }
 
     void ReadSettings() {
         if (!Output().isEmpty())
@@ -272,7 +133,6 @@ private:
         const qreal ends = std::max(own.top(), own.bottom()), sides = std::max(own.left(), own.right());
         return own | QMarginsF(ends, sides, ends, sides);
     }
-    static bool IsToEdge(const QPageLayout& page) { return page.margins() == page.minimumMargins(); }
 
     // Margins that were the smallest possible ones stay so, also if this printer has others.
     void SetPage(QPageLayout page) {
