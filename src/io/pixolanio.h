@@ -543,7 +543,7 @@ public:
     // With `printing` each tile of a poster begins a new page. `previewPage` is the only tile to draw; -1
     // draws all. `goesOn` is called after each printed page. If it returns False, nothing more is printed, a
     // job that was begun here is aborted, and the result is 0.
-    int PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
+    int PrintImageEx(const TPXPrintPicture& picture, TCanvas* canvas, const TPXPrintPage& page,
                      const TPXPrintLayout& layout, const TPXPrintHeading& heading = {}, bool printing = true,
                      int previewPage = -1, bool autoOrient = false,
                      const std::function<bool(int percent)>& goesOn = {});
@@ -554,12 +554,12 @@ public:
     int PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
                           const TPXPrintLayout& layout, TPXPrintContent content = {},
                           const TPXPrintHeading& heading = {}, int previewPage = 0);
-    int PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destination, TSize maximum, TPrinter* printer,
-                            const TPXPrintLayout& layout, const TPXPrintHeading& heading = {},
-                            int previewPage = 0);
+    int PreviewPrintImageEx(const TPXPrintPicture& picture, TBitmap& destination, TSize maximum,
+                            TPrinter* printer, const TPXPrintLayout& layout,
+                            const TPXPrintHeading& heading = {}, int previewPage = 0);
     // Returns the component's bitmap itself, which it still owns, or a copy with the layers merged and the
-    // annotations drawn. Null when there is no bitmap or the operation was cancelled.
-    std::shared_ptr<const TPXBitmap> PreparePrintBitmap(TPXPrintContent content);
+    // annotations drawn. Nothing when there is no bitmap or the operation was cancelled.
+    std::optional<TPXPrintPicture> PreparePrintPicture(TPXPrintContent content);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     // The log file is shared by the whole program. Setting its name clears the file.
     static QString PrintLogFile();

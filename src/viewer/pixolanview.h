@@ -654,8 +654,9 @@ public:
     std::vector<std::shared_ptr<TPXLayer>> SharedLayers() const { return fLayers; }
     // Merges everything that is shown, and leaves the stack unchanged. The result has its place in the
     // picture. `goesOn` gets the progress in percent and returns false to stop; the result is then null.
-    std::unique_ptr<TPXImageLayer> MergedStack(TColor background,
-                                               const std::function<bool(int percent)>& goesOn = {});
+    // `scale` is the number of its pixels for each pixel of the picture.
+    std::unique_ptr<TPXImageLayer>
+    MergedStack(TColor background, const std::function<bool(int percent)>& goesOn = {}, double scale = 1);
     // Returns one layer as it is shown, through its mask. If the result is only for a thumbnail, `thumbnail`
     // is the box for that, and the result has fewer pixels.
     std::unique_ptr<TPXImageLayer> MergedAlone(int layer, TSize thumbnail = {});

@@ -118,6 +118,20 @@ TEST(Printing, SmallPhotographsGetNoStairsAndFaxesNoGreys) {
     EXPECT_LE(GreyColumns(printed), 2);
 }
 
+TEST(Printing, FiguresOnASmallPictureAreSharp) {
+    const TPrintedPages printed;
+    TPixolanView view;
+    view.PXBitmap()->Allocate(80, 100, clWhite);
+    view.Update();
+    view.IO().Params().UpdateDpi(10, 10);
+    view.LayersAdd(pxsEllipse, TRect{20, 30, 60, 70}, clBlack, 1, clBlack);
+    for (const TPXSize size : {pxsFitToPage, pxsNormal}) {
+        view.IO().PrintImage(nullptr, EightByTen(size), {.Layers = true});
+        EXPECT_LE(GreyColumns(printed), 4) << size;
+        EXPECT_TRUE(IsNear(BoxOfColor(printed.Pages().value(0), Qt::black), {210, 320, 400, 400})) << size;
+    }
+}
+
 TEST(Printing, ScansKeepTheirPixels) {
     const TPrintedPages printed;
     // The scan has a little more than two pixels for each dot, and each of its lines is one pixel wide.

@@ -31,7 +31,7 @@ QString TaskName(const QString& given) {
 
 // Merging many large layers takes long, so the user can cancel it. An existing progress handler is still
 // called.
-std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* window, TPXPrintContent content) {
+std::optional<TPXPrintPicture> PrepareWithCancel(TPixolanIO& io, QWidget* window, TPXPrintContent content) {
     io.WaitThreads(false); // the end of a save may change the handler
     TFileCancel cancel(window, LookupMsgWord(PXMsg_MergingTheLayers));
     const std::function<bool(int)> goesOn = [&](int percent) { return cancel.GoesOn(percent); };
@@ -41,7 +41,7 @@ std::shared_ptr<const TPXBitmap> PrepareWithCancel(TPixolanIO& io, QWidget* wind
             if (!io.Fire(goesOn, percent))
                 io.SetAborting(true);
         });
-    return io.PreparePrintBitmap(content);
+    return io.PreparePrintPicture(content);
 }
 
 // The form identifies images by their index, which would shift if files were added or removed meanwhile.
@@ -73,12 +73,13 @@ bool TPixolanIO::DoPrintPreviewDialog(TPXDialogType dialogType, const QString& t
         return false;
     if (TPXAttachedPdfViewer* document = view ? AttachedPixolan()->AttachedPdfViewer() : nullptr)
         return document->Print(TaskName(taskName));
-    const auto picture =
+    std::optional<TPXPrintPicture> picture =
         PrepareWithCancel(*this, view ? view->window() : nullptr, {printAnnotations, printLayers});
-    if (!picture || picture->IsEmpty() || picture->IsSize(1, 1))
+    if (!picture || picture->Bitmap->IsEmpty() || picture->Bitmap->IsSize(1, 1))
         return false;
     // The view may load another picture while the form is open.
-    const TPXBitmap printBitmap(*picture);
+    if (picture->Bitmap.get() == PXBitmap())
+        picture->Bitmap = std::make_shared<TPXBitmap>(*picture->Bitmap);
     const auto run = [&](TPXPictureForm&& form, TPXDlgType kind) {
         form.fTaskName = TaskName(taskName);
         Dress(form, *this, caption, PXMsg_Print);
@@ -86,8 +87,8 @@ bool TPixolanIO::DoPrintPreviewDialog(TPXDialogType dialogType, const QString& t
         return form.Run(view, kind);
     };
     if (dialogType == pxdtMaxi)
-        return run(TfpxPrnForm1(*this, printBitmap, view), pxfMaxiPrintPreview);
-    return dialogType == pxdtDialog && run(TfpxPrnForm2(*this, printBitmap, view), pxfPrintPreview);
+        return run(TfpxPrnForm1(*this, *picture, view), pxfMaxiPrintPreview);
+    return dialogType == pxdtDialog && run(TfpxPrnForm2(*this, *picture, view), pxfPrintPreview);
 }
 
 bool TPixolanMIO::DoPrintPreviewDialog(const QString& taskName, bool printAnnotations, const QString& caption,

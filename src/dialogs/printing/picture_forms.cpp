@@ -12,11 +12,11 @@
 
 namespace pixolan {
 
-TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over)
-    : TPXPageForm(io.PrintPreviewParams(), over, 0, false), IO(io), fPrintBitmap(printBitmap) {
+TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over)
+    : TPXPageForm(io.PrintPreviewParams(), over, 0, false), IO(io), fPicture(picture) {
     if (!io.PrintingMaintainAR)
         return;
-    const QSizeF inches = io.Params().InchesOf({printBitmap.Width(), printBitmap.Height()});
+    const QSizeF inches = io.Params().InchesOf(picture.Size);
     const double aspect = inches.width() / inches.height();
     connect(edtWidth, &TPXNumberField::valueChanged, this,
             [=, this](double width) { edtHeight->SetValueQuietly(width / aspect); });
@@ -26,14 +26,14 @@ TPXPictureForm::TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWi
 
 // If no size is stored, the fields propose the picture's own.
 void TPXPictureForm::LoadParameters() {
-    const QSizeF inches = IO.Params().InchesOf({fPrintBitmap.Width(), fPrintBitmap.Height()});
+    const QSizeF inches = IO.Params().InchesOf(fPicture.Size);
     SetInches(*edtWidth, inches.width());
     SetInches(*edtHeight, inches.height());
     TPXPageForm::LoadParameters();
 }
 
 TPXPrintForm::TPreviewPage TPXPictureForm::DrawPreview(TBitmap& page, TSize maximum) {
-    const int count = IO.PreviewPrintImageEx(fPrintBitmap, page, maximum, nullptr, Layout(), {}, PageIndex());
+    const int count = IO.PreviewPrintImageEx(fPicture, page, maximum, nullptr, Layout(), {}, PageIndex());
     return {count, (count > 1 ? PageOf(count) : QString()) + PrinterPart()};
 }
 
@@ -43,13 +43,13 @@ bool TPXPictureForm::Print() {
     const auto goesOn = [&](int percent) {
         return cancel.GoesOn(percent) && isVisible(); // the opener may be gone, too
     };
-    return IO.PrintImageEx(fPrintBitmap, nullptr, {}, Layout(), {}, true, -1, false, goesOn) > 0;
+    return IO.PrintImageEx(fPicture, nullptr, {}, Layout(), {}, true, -1, false, goesOn) > 0;
 }
 
 // ---- The large form ----
 
-TfpxPrnForm1::TfpxPrnForm1(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over)
-    : TPXPictureForm(io, printBitmap, over) {
+TfpxPrnForm1::TfpxPrnForm1(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over)
+    : TPXPictureForm(io, picture, over) {
     auto* rows = new QVBoxLayout(this);
     rows->addLayout(NewTopPanel());
     rows->addWidget(qznPreview, 1);
@@ -63,8 +63,8 @@ TPXPrintForm::TStoredSize TfpxPrnForm1::StoredSize() {
 
 // ---- The small form ----
 
-TfpxPrnForm2::TfpxPrnForm2(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over)
-    : TPXPictureForm(io, printBitmap, over) {
+TfpxPrnForm2::TfpxPrnForm2(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over)
+    : TPXPictureForm(io, picture, over) {
     const TPXDialogsMeasureUnit unit = PXGlobalSettings().DialogMeasureUnit();
     cmbMeasurement = fCaptions.NewList({PXMsg_Inches, PXMsg_ShortCentimeters});
     cmbMeasurement->setCurrentIndex(MeasureFactor() != 1);

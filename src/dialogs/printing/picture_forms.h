@@ -2,16 +2,16 @@
 #pragma once
 
 #include "dialogs/printing/page_form.h"
+#include "io/printing/printing_types.h"
 
 namespace pixolan {
 
 class TPixolanIO;
-class TPXBitmap;
 
 class TPXPictureForm : public TPXPageForm {
 protected:
-    // Both must outlive the form.
-    TPXPictureForm(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over);
+    // The component and the bitmap must outlive the form.
+    TPXPictureForm(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over);
 
     void LoadParameters() override;
     TPreviewPage DrawPreview(TBitmap& page, TSize maximum) override;
@@ -19,13 +19,13 @@ protected:
 
 private:
     TPixolanIO& IO;
-    const TPXBitmap& fPrintBitmap;
+    const TPXPrintPicture fPicture;
 };
 
 // Settings along the top, and a preview that fills the window.
 class TfpxPrnForm1 : public TPXPictureForm {
 public:
-    TfpxPrnForm1(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over = nullptr);
+    TfpxPrnForm1(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over = nullptr);
 
 protected:
     TStoredSize StoredSize() override;
@@ -34,7 +34,7 @@ protected:
 // As small as a dialog, with a choice between inches and centimetres if the settings allow it.
 class TfpxPrnForm2 : public TPXPictureForm {
 public:
-    TfpxPrnForm2(TPixolanIO& io, const TPXBitmap& printBitmap, QWidget* over = nullptr);
+    TfpxPrnForm2(TPixolanIO& io, const TPXPrintPicture& picture, QWidget* over = nullptr);
 
     QComboBox* cmbMeasurement;
 

@@ -65,23 +65,27 @@ private:
 };
 
 // A picture without a resolution gets one pixel per dot of the device.
-QSizeF InchesOf(const TPXBitmap& bitmap, const TIOParams& params, double deviceDpiX, double deviceDpiY) {
+QSizeF InchesOf(TSize pixels, const TIOParams& params, double deviceDpiX, double deviceDpiY) {
     if (params.DpiX() > 1 && params.DpiY() > 1)
-        return params.InchesOf({bitmap.Width(), bitmap.Height()});
-    return {bitmap.Width() / deviceDpiX, bitmap.Height() / deviceDpiY};
+        return params.InchesOf(pixels);
+    return {pixels.Width / deviceDpiX, pixels.Height / deviceDpiY};
 }
 
 }
 
-int TPixolanIO::PrintImageEx(const TPXBitmap& bitmap, TCanvas* canvas, const TPXPrintPage& page,
+TPXPrintPicture::TPXPrintPicture(const TPXBitmap& bitmap)
+    : Bitmap(std::shared_ptr<void>(), &bitmap), Size{bitmap.Width(), bitmap.Height()} {}
+
+int TPixolanIO::PrintImageEx(const TPXPrintPicture& picture, TCanvas* canvas, const TPXPrintPage& page,
                              const TPXPrintLayout& layout, const TPXPrintHeading& heading, bool printing,
                              int previewPage, bool autoOrient,
                              const std::function<bool(int percent)>& goesOn) {
     WriteDebugLog("TPixolanIO.PrintImageEx: begin");
+    const TPXBitmap& bitmap = *picture.Bitmap;
     if (bitmap.IsEmpty())
         throw EPXException(FormatPXError(pxerBitmapUnavailable));
     const TPXPrintSheet sheet = TPXPrintSheet::On(canvas ? *canvas : Printer().Canvas(), page);
-    QSizeF inches = InchesOf(bitmap, Params(), sheet.DpiX, sheet.DpiY);
+    QSizeF inches = InchesOf(picture.Size, Params(), sheet.DpiX, sheet.DpiY);
     std::optional<TPXBitmap> turned;
     if (autoOrient && page.Width == -1 &&
         (inches.width() > inches.height()) != (sheet.Width > sheet.Height)) {
@@ -130,7 +134,7 @@ void TPixolanIO::PrintImagePosEx(const TPXBitmap& bitmap, TCanvas& canvas, doubl
     WriteDebugLog("TPixolanIO.PrintImagePosEx: end");
 }
 
-int TPixolanIO::PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destination, TSize maximum,
+int TPixolanIO::PreviewPrintImageEx(const TPXPrintPicture& picture, TBitmap& destination, TSize maximum,
                                     TPrinter* printer, const TPXPrintLayout& layout,
                                     const TPXPrintHeading& heading, int previewPage) {
     const TPrinter& device = printer ? *printer : Printer();
@@ -138,7 +142,8 @@ int TPixolanIO::PreviewPrintImageEx(const TPXBitmap& bitmap, TBitmap& destinatio
     if (!sheet)
         return 0;
     const double dpi = device.Resolution();
-    const TPicturePages pages(*this, bitmap, InchesOf(bitmap, Params(), dpi, dpi), *sheet, layout, heading);
+    const TPicturePages pages(*this, *picture.Bitmap, InchesOf(picture.Size, Params(), dpi, dpi), *sheet,
+                              layout, heading);
     if (pages.Count() > 0)
         pages.Draw(std::clamp(previewPage, 0, pages.Count() - 1));
     sheet->OutlineMargins(layout.Margins);

@@ -3,14 +3,17 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 
 #include <QString>
 
+#include "platform/geometry.h"
 #include "platform/graphics/colors.h"
 
 namespace pixolan {
 
 class TFont;
+class TPXBitmap;
 
 enum TPXVerticalPos : uint8_t { pxvpTop, pxvpCenter, pxvpBottom };
 enum TPXHorizontalPos : uint8_t { pxhpLeft, pxhpCenter, pxhpRight };
@@ -51,6 +54,17 @@ struct TPXPrintRectangle {
 struct TPXPrintContent {
     bool Annotations = false;
     bool Layers = false;
+};
+
+// What is printed. If layers were merged for it, the bitmap may have more pixels than the picture, so that
+// letters are sharp.
+struct TPXPrintPicture {
+    TPXPrintPicture(const TPXBitmap& bitmap); // which must outlive this object
+    TPXPrintPicture(std::shared_ptr<const TPXBitmap> bitmap, TSize size)
+        : Bitmap(std::move(bitmap)), Size(size) {}
+
+    std::shared_ptr<const TPXBitmap> Bitmap;
+    TSize Size; // of the picture in its own pixels, whose resolution is known
 };
 
 struct TPXPrintHeading {

@@ -48,6 +48,7 @@ public:
         TRGB Background;
         TRect Result;
         int FirstRow; // the row of the picture from which blending counts
+        double Scale;
     };
 
     explicit TRowMerger(const TLayers& layers)
@@ -70,8 +71,8 @@ public:
             CopyAlone(span.Part(to, span.End()), *table, colors, alphas);
         }
         if (from < to)
-            Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.FirstRow, colors + from,
-                    alphas + from);
+            Overlay(lower.Part(from, to), upper.Part(from, to),
+                    int((y - fLayers.FirstRow) / std::max(fLayers.Scale, 1.0)), colors + from, alphas + from);
     }
 
     bool IsOpaque(const uint8_t* alphas) const { return std::equal(fOpaque.begin(), fOpaque.end(), alphas); }
@@ -185,12 +186,16 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
                      most = std::max(MostRenderedPixels, 4 * seen);
         if (own > most)
             return PartOfLook(masked, scale, std::sqrt(most / own), how, area);
-        TPlacedBitmap drawn = LookOf(layer, masked.Mask, fitting, how);
+        // Feathering leaves the less of thin letters the more pixels they have.
+        const bool isFeathered = scale > 1 && layer.AlphaEdgeFeathering() > 0;
+        TPlacedBitmap drawn = LookOf(layer, masked.Mask, isFeathered ? TDPoint(1, 1) : fitting, how);
+        if (isFeathered)
+            drawn.Stretch(fitting.X, fitting.Y, settings.Filter);
         const TRect place = InResult(drawn.Place, scale);
         drawn.Place = Bounds(place.Left, place.Top, drawn.Own.Width(), drawn.Own.Height());
         return drawn;
     };
-    TMergePart part{look(), layer.Transparency(), layer.Opacity(), layer.Operation()};
+    TMergePart part{look(), layer.Transparency(), layer.Opacity(), layer.Operation(), scale};
     if (isCropped)
         part.Look.Crop(area);
     return part;
@@ -228,7 +233,8 @@ TRect MergeParts(TMergePart lower, TMergePart upper, TColor background, TPXBitma
                                      upper.Operation,
                                      ColorToTRGB(background),
                                      result,
-                                     result.Top};
+                                     result.Top,
+                                     upper.Scale};
     std::atomic<bool> opaque = true;
     RunInBands(result.Width(), result.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
@@ -254,8 +260,8 @@ static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& 
     TPXBitmap* const alpha = picture.AlphaChannelOpt();
     const TMergePart lower{TPlacedBitmap(picture, place)};
     const TRowMerger::TLayers layers{
-        lower.Look, upper.Look, TAlphaTables(lower), TAlphaTables(upper), upper.Operation, {},
-        part,       place.Top};
+        lower.Look, upper.Look, TAlphaTables(lower), TAlphaTables(upper), upper.Operation,
+        {},         part,       place.Top,           upper.Scale};
     RunInBands(part.Width(), part.Height(), [&](int, int first, int end) {
         TRowMerger merger(layers);
         std::vector<uint8_t> opaque(size_t(part.Width()));
@@ -328,7 +334,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     if (room.IsEmpty()) // all of them are cropped away
         room = Bounds(first.PosX(), first.PosY(), 1, 1);
     const double scale =
-        settings.Thumbnail == TSize{} ? 1 : ScaleForThumbnail(layers, room, settings.Thumbnail);
+        settings.Thumbnail == TSize{} ? settings.Scale : ScaleForThumbnail(layers, room, settings.Thumbnail);
     if (scale < 1)
         how.Filter = PXGlobalSettings().DefaultResampleFilter();
     const TRect shown = std::exchange(room, InResult(room, scale));
@@ -375,7 +381,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
     const TRect covered = place == room ? shown : InResult(place, 1 / scale);
     TakeWhatIsSaidOf(first, covered, *bitmap);
     auto result = std::make_unique<TPXImageLayer>(owner, std::move(bitmap));
-    const TSize stretched = scale < 1 ? TSize{covered.Width(), covered.Height()} : TSize();
+    const TSize stretched = scale != 1 ? TSize{covered.Width(), covered.Height()} : TSize();
     result->SetBounds(covered.Left, covered.Top, stretched.Width, stretched.Height);
     result->SetCropped(!firstIsBackground && std::ranges::all_of(layers, [](const TMaskedLayer& each) {
         return each.Layer->Cropped();

@@ -24,6 +24,7 @@ struct TMergeSettings {
     bool Cropped = false; // to the background layer
     TRect Room = {};      // also covered by the result, if that contains the background
     TDocumentColors Colors = {};
+    double Scale = 1; // pixels of the result for each pixel of the picture
     // The box of the thumbnail for which the layers are merged. The result then has fewer pixels than the
     // picture. Empty for the picture itself.
     TSize Thumbnail = {};
@@ -35,6 +36,7 @@ struct TMergePart {
     int Transparency = 255;
     double Opacity = 1;
     TPXRenderOperation Operation = pxlNormal;
+    double Scale = 1; // pixels of the look for each pixel of the picture
 };
 // Returns the layer with `scale` pixels for each pixel of the picture, and its place among them. Leaves out
 // what a cropped layer has outside `background`.

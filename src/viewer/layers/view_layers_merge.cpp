@@ -246,9 +246,11 @@ static bool MergeTo(TPXBitmap& destination, const TStack& stack, const TMergeSet
     return merged != nullptr;
 }
 
-std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background, const TGoesOn& goesOn) {
+std::unique_ptr<TPXImageLayer> TPixolanView::MergedStack(TColor background, const TGoesOn& goesOn,
+                                                         double scale) {
     TMergeSettings settings = MergeSettings();
     settings.Background = background;
+    settings.Scale = scale;
     return Merged(TStack(fLayers), settings, goesOn);
 }
 
