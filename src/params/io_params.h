@@ -42,6 +42,7 @@ class TPXIPTCInfoList;
 class TPXMarkerList;
 class TPXPixolanAnnot;
 class TPXTagsHandler;
+struct TFramesInTurn;
 struct TMetadataTexts;
 
 // What the parameters need from the IO component that owns them.
@@ -250,6 +251,8 @@ public:
     // ---- Single formats ----
     // The pages of the file that was read last; neither reset nor stored.
     TTIFFPageTable TIFF_Pages;
+    // Set while all frames of a file are read one after the other; never copied.
+    std::shared_ptr<TFramesInTurn> FramesInTurn;
     // Photoshop's layer data, nullptr when there is none.
     TStream* TIFF_PhotoshopImageSourceData() const { return fPhotoshopImageSourceData.get(); }
     void SetTIFF_PhotoshopImageSourceData(std::unique_ptr<TStream> data);

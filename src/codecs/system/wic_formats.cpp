@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <QScopeGuard>
 #include <QtEndian>
 
 #include "bitmap/color_profile/icc.h"
@@ -62,18 +61,9 @@ IFrameEngine& WicEngine(TIOFileType fileType) {
 
 static std::shared_ptr<IFrameDecoder> OpenDecoder(TStream& stream, TIOFileType fileType) {
     const QByteArray file = ReadExactly(stream, BytesLeft(stream), "System codec");
-    TFramesInTurn* const kept = TFramesInTurn::Current;
-    // A handler that is called while a frame is read may read the same file, and gets a decoder of its own.
-    if (kept && kept->Decoder.use_count() == 1 && kept->File == file)
-        return kept->Decoder;
-    std::shared_ptr<IFrameDecoder> decoder = fileType == ioDDS        ? OpenDDS(file)
-                                             : fileType == ioOtherWIC ? OpenWithQt(file)
-                                                                      : WicEngine(fileType).Open(file);
-    if (kept) {
-        kept->File = file;
-        kept->Decoder = decoder;
-    }
-    return decoder;
+    if (fileType == ioDDS)
+        return OpenDDS(file);
+    return fileType == ioOtherWIC ? OpenWithQt(file) : WicEngine(fileType).Open(file);
 }
 
 TPXWicCodecInfo WicCodecInfo(TIOFileType fileType) {
@@ -204,7 +194,11 @@ static void ReadPixels(IFrameDecoder& decoder, const TFrameFacts& facts, TPXBitm
 // Returns the pixel format that the frame has as a bitmap.
 static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                                 TProgressRec& progress) {
-    const std::shared_ptr<IFrameDecoder> decoder = OpenDecoder(stream, fileType);
+    TFramesInTurn* const others = params.FramesInTurn.get();
+    // Given back after success only, as a decoder that has failed may be unable to go on.
+    std::shared_ptr<IFrameDecoder> decoder = others ? std::move(others->Decoder) : nullptr;
+    if (!decoder)
+        decoder = OpenDecoder(stream, fileType);
     const int index = params.ImageIndex(), count = decoder->FrameCount();
     params.SetImageCount(count);
     if (index < 0 || index >= count)
@@ -219,9 +213,11 @@ static TPXPixelFormat ReadFrame(TStream& stream, TIOFileType fileType, TPXBitmap
     params.FreeColorMap();
     ReadMetadata(facts, params);
     decoder->SetGoesOn([&] { return NotifyProgress(progress, 0); });
-    const QScopeGuard letGo([&] { decoder->SetGoesOn({}); });
     if (bitmap && NotifyProgress(progress, 0))
         ReadPixels(*decoder, facts, *bitmap, params);
+    decoder->SetGoesOn({});
+    if (others)
+        others->Decoder = std::move(decoder);
     return PixelFormatOfFrame(facts.Format, facts.IsCMYK, params.NativePixelFormat);
 }
 

@@ -4,7 +4,6 @@
 
 #include <memory>
 #include <optional>
-#include <utility>
 
 #include "foundation/pxxDefs.h"
 
@@ -45,20 +44,10 @@ int GetWICFrameCount(TStream& stream); // 0 when no codec knows the data
 bool WicReadStream(TStream& stream, TIOFileType fileType, TPXBitmap* bitmap, TIOParams& params,
                    TProgressRec& progress);
 
-// While it exists, the file whose frames this thread reads one after the other stays open. To open it for
-// each of thousands of frames could take hours.
+// One file or stream, which a reader of all its frames passes with the parameters of each frame. The first
+// frame opens it. To open it for each of thousands of frames could take hours.
 struct TFramesInTurn {
-    TFramesInTurn() : fOuter(std::exchange(Current, this)) {}
-    ~TFramesInTurn() { Current = fOuter; }
-    TFramesInTurn(const TFramesInTurn&) = delete;
-    TFramesInTurn& operator=(const TFramesInTurn&) = delete;
-
-    QByteArray File;
     std::shared_ptr<IFrameDecoder> Decoder;
-    static inline thread_local TFramesInTurn* Current = nullptr;
-
-private:
-    TFramesInTurn* const fOuter;
 };
 
 enum THEIFCoding : uint8_t { hcHEVC, hcAV1 };

@@ -96,6 +96,7 @@ bool TPXCustomMultiBitmap::SetImageFromFile(int idx, TStream* stream, TIOFileTyp
     io.SetBackground(info.Background);
     io.Params().SetImageIndex(sourceImageIndex);
     io.SetNativePixelFormat(KnownParams(idx)->NativePixelFormat);
+    io.Params().FramesInTurn = std::exchange(KnownParams(idx)->FramesInTurn, nullptr);
     const auto isThere = WatchEntry(*this, idx, fImageList);
     const TPXPixelSource source = SourceOf(fileName, sourceImageIndex);
     try {

@@ -82,13 +82,14 @@ bool TPixolanMIO::LoadFromFile(const QString& fileName, bool checkUnknown) {
 // For types without a reader of lists. Loads each image as a single picture.
 bool TPixolanMIO::LoadOneByOne(int count, const std::function<bool(int idx, int sourceIndex)>& load) {
     return AddingImages([&] {
-        const TFramesInTurn isKeptOpen;
+        const auto frames = std::make_shared<TFramesInTurn>();
         int idx = InsertionIndex();
         SetAborting(count < 1);
         for (int index = 0; index < count && !fAborting; ++index) {
             const int countBefore = List().Count();
             const bool isLoaded = InsertAndFill(idx, [&] {
                 Params(idx)->NativePixelFormat = NativePixelFormat;
+                Params(idx)->FramesInTurn = frames;
                 if (!load(idx, index))
                     return false;
                 if (!fLoadingFileName.isEmpty())

@@ -19,7 +19,7 @@ namespace pixolan {
 static bool ReadAllImages(TIOMultiParams& list, int64_t bytes,
                           const std::function<bool(TPixolanIO&)>& readOne) {
     TPixolanIO io;
-    const TFramesInTurn isKeptOpen;
+    io.Params().FramesInTurn = std::make_shared<TFramesInTurn>();
     TBudget entries(DecodedPixels, bytes);
     TSharedMetadata metadata(bytes);
     const auto isTooMuch = [](int images) {

@@ -8,6 +8,7 @@
 #include "bitmap/pxxShellThumbnails.h"
 #include "codecs/color_conversion.h"
 #include "codecs/decoding_turns.h"
+#include "codecs/system/wic_formats.h"
 #include "foundation/geometry/fitting.h"
 #include "io/formats/detection.h"
 #include "io/formats/format_methods.h"
@@ -114,6 +115,8 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     if (IsArchivePath(file.Name, true, true))
         member = fMembers.Read(file.Name);
     TPixolanIO& io = ComponentFor(file.Name);
+    if (!io.Params().FramesInTurn)
+        io.Params().FramesInTurn = std::make_shared<TFramesInTurn>();
     TIOFileType type = member ? member->FileType : DetectFileFormat(file.Name, dmContentThenExtension);
     if (type == 0 && !member)
         type = MediaTypeOfFileName(file.Name);
@@ -150,6 +153,12 @@ void TEntryReader::Load(const TEntryRequest& request, TEntryRead& read) {
     read.Params->Height = read.Size.Height;
     read.Picture = isThumbnail ? ReduceToThumbnail(*picture, request.Box, request.Filter, &io.Params())
                                : std::move(picture);
+}
+
+void TEntryReader::Rest() {
+    fMembers.Close();
+    if (fIO)
+        fIO->Params().FramesInTurn.reset();
 }
 
 TEntryRead TEntryReader::Read(const TEntryRequest& request) {

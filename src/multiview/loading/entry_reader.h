@@ -44,8 +44,8 @@ public:
     explicit TEntryReader(const std::atomic<bool>* stop = nullptr) : fStop(stop) {}
 
     TEntryRead Read(const TEntryRequest& request);
-    // Closes the archive that stays open after one of its members was read.
-    void Rest() { fMembers.Close(); }
+    // Closes what stays open after a read: the archive of a member, or a file with several pictures.
+    void Rest();
     // Returns nothing for a member of an archive, which would have to be unpacked. Values in `options` that
     // the file doesn't contain are kept in the result.
     static TEntryRead ReadHeader(const QString& fileName, const TIOParams* options = nullptr);
