@@ -367,6 +367,61 @@ TEST(GreedyFiles, ThousandsOfLargePagesAreRefusedOrWaitUntilTheyAreShown) {
     EXPECT_LT(taken.Seconds(), 40); // it takes minutes if all are drawn
 }
 
+// Returns an animation of which each frame has 256 colours of its own, so that no frame can draw what two of
+// them have drawn.
+QByteArray FramesWithNewColors(int count, uint16_t side) {
+    constexpr int Tile = 16, Colors = 256, CodeBits = 9, Clear = 256, End = 257, BetweenClears = 128;
+    QByteArray codes, blocks;
+    uint32_t bits = 0;
+    int bitCount = 0;
+    const auto put = [&](int code) {
+        bits |= uint32_t(code) << bitCount;
+        for (bitCount += CodeBits; bitCount >= 8; bitCount -= 8, bits >>= 8)
+            codes += char(bits);
+    };
+    for (int color = 0; color < Colors; ++color) {
+        if (color % BetweenClears == 0)
+            put(Clear);
+        put(color);
+    }
+    put(End);
+    codes += char(bits);
+    for (qsizetype at = 0; at < codes.size(); at += 255)
+        blocks += char(std::min<qsizetype>(codes.size() - at, 255)) + codes.mid(at, 255);
+    const auto number = [](int value) { return QByteArray{1, char(value)} + char(value >> 8); };
+    QByteArray file = "GIF89a" + number(side) + number(side) + QByteArray(3, '\0');
+    for (int frame = 0; frame < count; ++frame) {
+        file += ',' + number(frame * 2 * Tile) + number(frame * Tile) + number(Tile) + number(Tile) + '\x87';
+        for (int color = 0; color < Colors; ++color)
+            file += QByteArray{1, char(color)} + char(frame) + char(color * frame);
+        file += '\x08' + blocks + '\0';
+    }
+    return file + ';';
+}
+
+TEST(GreedyFiles, AFrameIsDeletedFromALargeAnimationInSecondsOrNotAtAll) {
+    constexpr int seconds = 10;
+    const QTemporaryDir folder;
+    const QString source = folder.filePath("source.gif"), saved = folder.filePath("saved.gif");
+    const auto deleteFrame = [&](const QByteArray& file) {
+        TFileStream(source, fmCreate).WriteBuffer(file.constData(), file.size());
+        TPXMultiBitmap list;
+        ASSERT_TRUE(list.LoadFromFile(source));
+        const TProcessorTime taken;
+        list.DeleteImage(1);
+        try {
+            list.SaveToFile(saved);
+        } catch (const EPlatformError&) {
+        }
+        EXPECT_LT(taken.Seconds(), seconds);
+    };
+    deleteFrame(LargeFrames(1000, 5000));
+    EXPECT_EQ(GetFileImageCount(saved), 999) << "the others are copied";
+    ASSERT_TRUE(QFile::remove(saved));
+    deleteFrame(FramesWithNewColors(100, 5000));
+    EXPECT_FALSE(QFileInfo::exists(saved)) << "each of the others would have to be coded anew";
+}
+
 TEST(GreedyFiles, PagesThatShareTheirPixelsKeepTheirPlaceAmongOthers) {
     const TPackedFiles file;
     TPXMultiBitmap list;

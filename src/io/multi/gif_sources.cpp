@@ -50,4 +50,13 @@ bool TGifSources::Draw(const TStoredGIFFrame& frame, TPXBitmap& below, TPXBitmap
     return isDrawn;
 }
 
+void TGifSources::TakeWorkFor(const TStoredGIFFrame& frame, TSize screen) {
+    // Twenty million take a second. A real film has far more bytes for its pixels.
+    constexpr TDocumentCost redrawnPixels{60e6, 200};
+    std::optional<TWorkBudget>& work = fSources[frame.File].Work;
+    if (!work)
+        work.emplace(redrawnPixels, frame.File->Size());
+    work->Take(int64_t(screen.Width) * screen.Height);
+}
+
 }

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "io/multi/stored_gif.h"
+#include "platform/budget.h"
 
 namespace pixolan {
 
@@ -25,9 +26,13 @@ public:
     // its place. Returns False when the operation was called off. Raises EImageDataError for a damaged file.
     bool Draw(const TStoredGIFFrame& frame, TPXBitmap& below, TPXBitmap& shown, TIOParams& params,
               const TGoesOn& goesOn);
+    // Must be called before a frame is composed and coded anew because another one was changed. Raises
+    // EPlatformError when that would be too much work for a file of its size.
+    void TakeWorkFor(const TStoredGIFFrame& frame, TSize screen);
 
 private:
     struct TSource {
+        std::optional<TWorkBudget> Work;
         std::optional<TGifContent> Content;
         std::optional<TGIFComposition> Drawn;
     };

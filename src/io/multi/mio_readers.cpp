@@ -101,6 +101,9 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
     TBudget screens({250e6, 100}, length);
     // Frames of a few bytes can all be as large as the screen. Then even the decoding has to wait.
     TBudget drawn({250e6, 1000}, length);
+    // The pictures of a larger animation can be made again, so that a save copies those that haven't changed.
+    // To code all of them anew would take many seconds.
+    constexpr int64_t fewPixels = 100'000'000;
     double delayTime = DefaultDelayTime;
     const auto draw = [&](TPXImageRead& frame) {
         TIOParams& params = frame.Params;
@@ -119,14 +122,16 @@ bool TPixolanMIO::LoadFromStreamGIF(TStream& stream) {
                 // colour.
                 params.BitsPerSample = composition.PixelFormat == px1g ? 1 : 8;
                 params.GIF_FlagTranspColor = false;
-                screens.Take(int64_t(params.Width) * params.Height);
-                if (!stored && (frame.IsTooMuch || screens.IsSpent())) {
+                const int64_t screen = int64_t(params.Width) * params.Height;
+                screens.Take(screen);
+                if (!stored && (frame.IsTooMuch || screen * frame.Count > fewPixels)) {
                     stream.SetPosition(start);
                     stored = std::make_shared<TStoredGIF>(stream, NativePixelFormat);
                 }
-                if (stored && !frame.IsPartial) {
-                    frame.Bitmap.FreeImage(); // only a part of what is visible
+                if (stored && !frame.IsPartial)
                     frame.Pending = TStoredGIFFrame{stored, frame.Index};
+                if (frame.Pending && (frame.IsTooMuch || screens.IsSpent())) {
+                    frame.Bitmap.FreeImage(); // only a part of what is visible
                 } else {
                     composition.Show(frame.Bitmap);
                     params.GIF_FlagTranspColor = frame.Bitmap.HasAlphaChannel(true);

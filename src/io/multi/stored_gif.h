@@ -31,6 +31,7 @@ public:
                   const std::function<bool()>& goesOn = {});
     // Returns the blocks of the file, or nothing when it is damaged.
     std::optional<TGifContent> Content();
+    int64_t Size() const { return fBytes->Size(); }
 
 private:
     const bool fNativePixelFormat;

@@ -95,8 +95,12 @@ bool TWholeFrames::Copy(const TStoredGIFFrame* frame, const TIOParams& params, c
     const TGifContent* const content = frame ? fSources.ContentFor(*frame, params, fScreen) : nullptr;
     const bool isNext =
         content && fCopied && fCopied->File == frame->File && fCopied->Index + 1 == frame->Index;
-    if (!isNext && (!DrawCopied(goesOn) || !content || !HasGroundFor(*frame, goesOn)))
+    if (!isNext && (!DrawCopied(goesOn) || !content))
         return false;
+    if (!isNext && !HasGroundFor(*frame, goesOn)) {
+        fSources.TakeWorkFor(*frame, fScreen);
+        return false;
+    }
     fAnimation.Copy(*content, frame->Index, params);
     fParams.GIF_DelayTime = params.GIF_DelayTime;
     fCopied = *frame;
