@@ -83,10 +83,11 @@ private:
         return drawn == size ? image : image.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     }
 
-    // The time for all attempts together. Large documents get more time and memory, as they may be maps that
-    // take long to draw. `pixels` is the size of the result.
+    // The time for all attempts together. Large documents get more time and memory, as they may be maps.
+    // These take up to half a second for each megabyte, and four times as long on a slow machine. `pixels` is
+    // the size of the result.
     double Seconds(int64_t pixels) const {
-        constexpr double Least = 3, Most = 60, BytesPerSecond = 300e3, PixelsPerSecond = 40e6;
+        constexpr double Least = 3, Most = 60, BytesPerSecond = 550e3, PixelsPerSecond = 40e6;
         return std::min(std::max(Least, double(fBytes) / BytesPerSecond) + double(pixels) / PixelsPerSecond,
                         Most);
     }
