@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include <QClipboard>
+#include <QComboBox>
 #include <QDockWidget>
 #include <QMimeData>
 #include <QSpinBox>
@@ -176,6 +177,60 @@ TEST_F(EditorWindow, AnAlignedNameStaysInItsPlaceWhenWordsAreAdded) {
     editor.SetSelStart(editor.GetTextLengthEx());
     hand.Key(Qt::Key_A, " D", &editor);
     EXPECT_NEAR(text.PosXD(), left, 1);
+}
+
+// Arabic words begin at the right by themselves.
+TEST_F(EditorWindow, ATextStandsWhereItsPropertiesAndItsToolbarSay) {
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    for (const auto& [word, start] : {std::pair("Anna", pxjLeft), {"سلام", pxjRight}}) {
+        hand.Drag({{100, 300}, {600, 400}});
+        const int index = view.TextEditingLayer();
+        auto& text = static_cast<TPXTextLayer&>(view.GetLayer(index));
+        view.LayersCancelEditor(false);
+        text.SetEnableFormatting(true);
+        text.ActivateEditor();
+        hand.Key(Qt::Key_A, word, view.LayersTextEditor());
+        view.LayersCancelEditor(true);
+        const auto expectAt = [&](TPXAlignment side) {
+            const TRect box = text.LayerRect(), words = SeenRect(text);
+            const double middle = (words.Left + words.Right) / 2.0 - box.Left;
+            EXPECT_EQ(middle < box.Width() / 3.0, side == pxjLeft) << word << side;
+            EXPECT_EQ(middle > box.Width() / 1.5, side == pxjRight) << word << side;
+        };
+        TPXAlignment shown = start;
+        const auto choose = [&](TPXAlignment side) {
+            const hand::TInDialog<TPXLayerPropertiesDlg> user([&](TPXLayerPropertiesDlg& dialog) {
+                QComboBox& list = *dialog.PXLayerProps->Frame().cmbAlignment;
+                EXPECT_EQ(list.currentIndex(), shown) << word;
+                list.setCurrentIndex(side);
+                dialog.accept();
+            });
+            EXPECT_TRUE(view.LayersShowPropertiesDialog(index));
+            expectAt(side);
+        };
+        const auto chooseInToolbar = [&](TPXAlignment side) {
+            text.ActivateEditor();
+            auto& editor = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+            editor.Paragraph().SetAlignment(TPXParaAlignment(side));
+            view.LayersCancelEditor(true);
+            expectAt(shown = side);
+        };
+        expectAt(start);
+        for (const TPXAlignment side : {pxjLeft, pxjCenter, pxjLeft, pxjRight, pxjCenter}) {
+            choose(side);
+            shown = side;
+        }
+        for (const TPXAlignment side : {pxjLeft, pxjRight, pxjCenter})
+            chooseInToolbar(side);
+        choose(pxjLeft);
+        chooseInToolbar(pxjRight);
+        text.SetTextProperties(pxtaRemoveFormatting, 0);
+        expectAt(pxjRight);
+        text.ActivateEditor();
+        const auto& editor = dynamic_cast<QTextEdit&>(*view.LayersTextEditor());
+        EXPECT_GT(editor.cursorRect().x(), editor.width() / 2) << word;
+        view.LayersCancelEditor(false);
+    }
 }
 
 TEST_F(EditorWindow, AWordBeginsWhereOneClicksAlsoNearTheEdge) {

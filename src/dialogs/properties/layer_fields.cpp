@@ -549,12 +549,12 @@ void TLayerFields::AddText() {
     // The tab represents the editor of formatted text, which doesn't exist yet.
     Add<L>(
         f.tabText, [this](L& layer) { LoadFormattedText(layer); },
-        [&f](L& layer) { layer.SetRichText(f.RichEditor->RTFText()); });
-    Tie<L>(f.cmbAlignment, &L::Alignment, [this](L& layer, TPXAlignment alignment) {
+        [&f](L& layer) { layer.SetTypedRichText(f.RichEditor->RTFText()); });
+    Tie<L>(f.cmbAlignment, &L::AlignmentOfLines, [this](L& layer, TPXAlignment alignment) {
         layer.SetAlignment(alignment);
         const TTemporarily loading(fLoading, true);
         LoadFormattedText(layer); // its paragraphs have changed, too
-    });
+    }).FollowsOthers = true;
     Tie<L>(f.cmbTextLayout, &L::Layout, &L::SetLayout);
     Tie<L>(f.cmbTextShape, &L::BorderShape, &L::SetBorderShape);
     Tie<L>(f.chkAutoSize, &L::AutoSize, &L::SetAutoSize);

@@ -137,7 +137,8 @@ void TPXTextLayer::Restyle(double& field, double value) {
 }
 
 void TPXTextLayer::SetAlignment(TPXAlignment alignment) {
-    const TPXAlignment before = std::exchange(fAlignment, alignment);
+    const TPXAlignment before = AlignmentOfLines();
+    fAlignment = alignment;
     if (before != alignment && !fRichText.isEmpty())
         AlignParagraphs(before);
     Restyled();

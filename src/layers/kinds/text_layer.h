@@ -55,6 +55,9 @@ public:
     void SetText(const QString& text);                    // replaces the formatted text, too
     const QString& RichText() const { return fRichText; } // RTF
     void SetRichText(const QString& rtf);
+    // Takes the text from an editor. If the user has aligned a paragraph in another way than the layer, the
+    // paragraphs get the whole width of the box.
+    void SetTypedRichText(const QString& rtf);
     bool EnableFormatting() const { return fEnableFormatting; }
     void SetEnableFormatting(bool enable) { Reshape(fEnableFormatting, enable); }
     bool IsFormatted() const { return fEnableFormatting && !fRichText.isEmpty() && !IsRuler(); }
@@ -72,7 +75,9 @@ public:
 
     TPXAlignment Alignment() const { return fAlignment; }
     void SetAlignment(TPXAlignment alignment); // also changes paragraphs with the old alignment
-    TPXAlignment AlignmentOfLines();           // of formatted ones too; left if they differ
+    // Where the text stands in its box. In a left-aligned layer, each paragraph has its own alignment: this
+    // is the one that they share, or else left.
+    TPXAlignment AlignmentOfLines();
     TPXLayout Layout() const { return fLayout; }
     void SetLayout(TPXLayout layout);
     bool WordWrap() const { return fWordWrap; }
@@ -197,6 +202,7 @@ private:
     std::shared_ptr<TPXRichText> EnsureRichEditor();
     std::shared_ptr<TPXRichText> FormattedText(); // null for a layer that isn't formatted
     void AlignParagraphs(TPXAlignment before);
+    bool EachParagraphIs(TPXAlignment alignment); // the empty ones don't count
     TSize NeededFormattedSize(TPXRichText& text, TPXCanvas& canvas, const TPXTextStyle& style);
     void RenderRichText(TPXRichText& text, std::unique_ptr<TPXBitmap>& dest, TSize size, bool fastDrawing,
                         bool enableAlpha, bool useDisplayAR, TPXLayerRenderMode mode);

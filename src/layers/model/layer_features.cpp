@@ -148,8 +148,10 @@ void TPXTextLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
         SetAlignment(TPXAlignment(value));
     else if (adjust == pxtaSetLayout && IsOrdinalOf<TPXLayout>(value))
         SetLayout(TPXLayout(value));
-    else if (adjust == pxtaRemoveFormatting)
+    else if (adjust == pxtaRemoveFormatting) {
+        SetAlignment(AlignmentOfLines());
         SetEnableFormatting(false);
+    }
     TPXLayer::SetTextProperties(adjust, value);
     if (fAutoSize) // the box has grown from its corner
         place.Restore(*this);

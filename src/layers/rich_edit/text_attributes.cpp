@@ -191,7 +191,7 @@ TPXParaStyle TPXParaAttributes::Read() const {
 }
 
 TPXParaAlignment TPXParaAttributes::Alignment() const {
-    return *Directed(Read(), fRichEdit.Document().findBlock(fRichEdit.SelStart()).text()).Alignment;
+    return SeenAlignmentOf(fRichEdit.Document().findBlock(fRichEdit.SelStart()));
 }
 
 void TPXParaAttributes::Change(const std::function<void(TPXParaStyle&)>& change) {

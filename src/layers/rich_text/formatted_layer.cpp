@@ -119,6 +119,15 @@ std::shared_ptr<TPXRichText> TPXTextLayer::FormattedText() {
     return IsFormatted() ? EnsureRichEditor() : nullptr;
 }
 
+void TPXTextLayer::SetTypedRichText(const QString& rtf) {
+    const bool followed = fAlignment != pxjLeft && EachParagraphIs(fAlignment);
+    SetRichText(rtf);
+    if (followed && !EachParagraphIs(fAlignment)) {
+        fAlignment = pxjLeft;
+        Restyled();
+    }
+}
+
 // Paragraphs that the user has aligned in another way stay as they are. Left-aligned ones always change:
 // every paragraph begins so, and it isn't known whether the user wanted it.
 void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
@@ -132,19 +141,19 @@ void TPXTextLayer::AlignParagraphs(TPXAlignment before) {
     fRichText = QString::fromLatin1(WriteRTF(content));
 }
 
+bool TPXTextLayer::EachParagraphIs(TPXAlignment alignment) {
+    const QTextDocument& text = EnsureRichEditor()->Document();
+    for (QTextBlock block = text.begin(); block.isValid(); block = block.next())
+        if (!block.text().isEmpty() && TPXAlignment(SeenAlignmentOf(block)) != alignment)
+            return false;
+    return true;
+}
+
 TPXAlignment TPXTextLayer::AlignmentOfLines() {
-    const std::shared_ptr<TPXRichText> text = FormattedText();
-    std::optional<TPXAlignment> shared;
-    for (QTextBlock block = text ? text->Document().begin() : QTextBlock(); block.isValid();
-         block = block.next()) {
-        if (block.text().isEmpty())
-            continue;
-        const auto own = TPXAlignment(*Directed(ParaStyleOf(block), block.text()).Alignment);
-        if (shared.value_or(own) != own)
-            return pxjLeft;
-        shared = own;
-    }
-    return shared.value_or(fAlignment);
+    for (const TPXAlignment alignment : {pxjLeft, pxjRight, pxjCenter, pxjJustify})
+        if (fAlignment == pxjLeft && IsFormatted() && EachParagraphIs(alignment))
+            return alignment;
+    return fAlignment;
 }
 
 int TPXTextLayer::LetterHeight() {

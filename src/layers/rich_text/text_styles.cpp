@@ -335,6 +335,10 @@ TPXParaStyle Undirected(TPXParaStyle style, const QString& text) {
     return style;
 }
 
+TPXParaAlignment SeenAlignmentOf(const QTextBlock& paragraph) {
+    return *Directed(ParaStyleOf(paragraph), paragraph.text()).Alignment;
+}
+
 QTextBlockFormat ToFormat(const TPXParaStyle& style) {
     QTextBlockFormat format;
     const auto setUnlessZero = [&](TPXTextProperty property, int value) {

@@ -129,6 +129,7 @@ TPXParaStyle ParaStyleOf(const QTextBlock& block);
 // adapt when the words change.
 TPXParaStyle Directed(TPXParaStyle style, const QString& text);
 TPXParaStyle Undirected(TPXParaStyle style, const QString& text);
+TPXParaAlignment SeenAlignmentOf(const QTextBlock& paragraph);
 QTextBlockFormat ToFormat(const TPXParaStyle& style);
 std::vector<TPXTabStop> TabStopsOf(const QTextBlockFormat& format);
 

@@ -98,9 +98,11 @@ void TPXEdit::SetText(const QString& text) {
 void TPXEdit::SetAlignment(TPXAlignment alignment) {
     const QSignalBlocker quiet(this);
     QTextOption option = document()->defaultTextOption();
-    option.setAlignment(alignment == pxjRight    ? Qt::AlignRight
-                        : alignment == pxjCenter ? Qt::AlignHCenter
-                                                 : Qt::AlignLeft);
+    // Qt would otherwise exchange left and right for Arabic and Hebrew words.
+    option.setAlignment((alignment == pxjRight    ? Qt::AlignRight
+                         : alignment == pxjCenter ? Qt::AlignHCenter
+                                                  : Qt::AlignLeft) |
+                        Qt::AlignAbsolute);
     document()->setDefaultTextOption(option);
 }
 

@@ -129,12 +129,14 @@ struct TTypedText {
     TTypedText(TPixolanView& view, TPXLayer& layer)
         : Text(PlainTextOf(layer)), RichText(RichTextOf(layer)), Place(layer.PosXD(), layer.PosYD()),
           Size(layer.WidthD(), layer.HeightD()), MaxWidth(MaxWidthOf(layer)), FillsBox(FillsItsBox(layer)),
-          KeptPlace(PlaceOfText(layer)), Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser),
-                                              PXMsg_EditLayerText, pxuLayer, pxopLayerProperties) {}
+          BoxAlignment(EditedTextOf(layer).Alignment), KeptPlace(PlaceOfText(layer)),
+          Undo(view, view.WantsLayersUndo(loAutoUndoChangesByUser), PXMsg_EditLayerText, pxuLayer,
+               pxopLayerProperties) {}
 
     void Restore(TPXLayer& layer) {
         if (auto* text = dynamic_cast<TPXTextLayer*>(&layer)) {
             text->SetMaxWidth(MaxWidth);
+            text->SetAlignment(BoxAlignment);
             text->SetRichText(RichText);
         }
         SetPlainText(layer, Text);
@@ -168,6 +170,7 @@ struct TTypedText {
     TDPoint Size;
     int MaxWidth;
     bool FillsBox;
+    TPXAlignment BoxAlignment;
     std::optional<TTextPlace> KeptPlace; // a line has none
     TTentativeUndo Undo;
 };
@@ -400,7 +403,7 @@ void TPixolanView::TakeTypedText() {
     if (IsTypingUndone())
         return fTypedText->Restore(layer);
     if (fRichEditor)
-        static_cast<TPXTextLayer&>(layer).SetRichText(fRichEditor->RTFText());
+        static_cast<TPXTextLayer&>(layer).SetTypedRichText(fRichEditor->RTFText());
     else
         SetPlainText(layer, fTextEditor->Text());
     if (layer.Kind() == pxlkText)
