@@ -1,5 +1,6 @@
 #include "platform/text/text.h"
 
+#include <QTextLayout>
 #include <gtest/gtest.h>
 
 #include "support/printing.h"
@@ -43,6 +44,15 @@ TEST(FormatText, FillsPlaceholders) {
     };
     for (auto& c : cases)
         EXPECT_EQ(c.Result, c.Expected);
+}
+
+TEST(FormatText, NamesStayWholeBetweenArabicWords) {
+    QTextLayout line(FormatText("حذف %s الآن", "2027.jpg"));
+    line.beginLayout();
+    const QTextLine seen = line.createLine();
+    line.endLayout();
+    const qsizetype year = line.text().indexOf("2027");
+    EXPECT_LT(seen.cursorToX(int(year) + 1), seen.cursorToX(int(line.text().indexOf("jpg")) + 1));
 }
 
 TEST(FormatText, SurvivesForeignPatterns) {

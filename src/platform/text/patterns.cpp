@@ -4,6 +4,8 @@
 #include <cmath>
 #include <cstring>
 
+#include "platform/text/direction_marks.h"
+
 namespace pixolan {
 
 // Rounds halves away from zero: 0.125 is "0.13" with two decimals.
@@ -41,6 +43,11 @@ static QString FixedText(double value, int decimals, bool thousands, const QLoca
     return value < 0 && !isZero ? '-' + digits : digits;
 }
 
+static bool HasWordsFromRight(const QString& text) {
+    return std::ranges::any_of(
+        text, [](QChar c) { return c.direction() == QChar::DirR || c.direction() == QChar::DirAL; });
+}
+
 // One "%..." of a pattern.
 class TPlaceholder {
 public:
@@ -63,6 +70,7 @@ public:
             ++at;
             fPrecision = std::max(ReadNumber(pattern, at), 0);
         }
+        fIsolates = HasWordsFromRight(pattern);
         fKind = at < pattern.size() ? pattern[at].toLower().toLatin1() : '\0';
         fEnd = at + 1;
         return fKind != '\0' && strchr("sduxfn", fKind);
@@ -87,8 +95,11 @@ private:
     }
 
     QString Text(const TTextArgument& argument, const QLocale& locale) const {
-        if (auto* text = std::get_if<QString>(&argument.fValue))
-            return fKind == 's' && fPrecision >= 0 ? text->left(fPrecision) : *text;
+        if (auto* text = std::get_if<QString>(&argument.fValue)) {
+            const QString part = fKind == 's' && fPrecision >= 0 ? text->left(fPrecision) : *text;
+            // Between Arabic words, the name "2027.jpg" would be shown as "jpg.2027".
+            return fIsolates ? IsolationStart + part + IsolationEnd : part;
+        }
         int decimals = fPrecision < 0 ? 2 : fPrecision;
         if (auto* number = std::get_if<double>(&argument.fValue)) {
             bool wantsInteger = fKind == 'd' || fKind == 'u' || fKind == 'x';
@@ -111,6 +122,7 @@ private:
     int fWidth = 0;
     int fPrecision = -1;
     char fKind = '\0';
+    bool fIsolates = false;
     qsizetype fEnd = 0;
 };
 
