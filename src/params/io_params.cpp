@@ -458,7 +458,7 @@ QString TIOParams::ImageInfoStr() const {
     const QString colors = LookupMsgWord(PXMsg_Colors);
     QString size, depth;
     if (const TSize pixels = UprightSize(); pixels.Width > 0 && pixels.Height > 0)
-        size = FormatText("%d x %d ", pixels.Width, pixels.Height) + LookupMsgWord(PXMsg_Pixels);
+        size = FormatText(LookupMsgWord(PXMsg_XxXPixels), pixels.Width, pixels.Height);
 
     const int bits = BitsPerSample * SamplesPerPixel;
     if (SamplesPerPixel == 3 && BitsPerSample == 16)

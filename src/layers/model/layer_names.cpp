@@ -41,7 +41,7 @@ QString TPXTextLayer::DescribedName(const QString& name) const {
 QString TPXImageLayer::GetDescription() {
     if (IsEmptyBackground(*this))
         return LookupMsgWord(PXMsg_Blank);
-    return FormatText("%d x %d %s", OriginalWidth(), OriginalHeight(), LookupMsgWord(PXMsg_Pixels));
+    return FormatText(LookupMsgWord(PXMsg_XxXPixels), OriginalWidth(), OriginalHeight());
 }
 
 QString TPXShapeLayer::GetDescription() {
