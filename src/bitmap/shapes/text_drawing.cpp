@@ -87,9 +87,15 @@ private:
     bool TurnsAsItStands() const { return fStyle.LineWidth > 0 && !fFrame.IsVisible(); }
     // The text is always measured and wrapped at its own size, and enlarged when it is drawn, so that its
     // lines are the same at every zoom.
-    TSize Measured(const QString& text) const {
-        const TSize size = fCanvas.MeasureText(text);
+    TSize Measured(const QString& text) {
+        const TSize size = OwnSize(text);
         return {RoundUp(size.Width * fFontScale), RoundUp(size.Height * fFontScale)};
+    }
+    // Keeps the last size, as a long text takes long to measure.
+    TSize OwnSize(const QString& text) {
+        if (const int height = fCanvas.Font().Height(); fLast.Height != height || fLast.Text != text)
+            fLast = {text, height, fCanvas.MeasureText(text)};
+        return fLast.Size;
     }
     static int RoundUp(double value) { return int(std::ceil(value - 1e-6)); }
 
@@ -302,7 +308,7 @@ private:
         else if (fAlign != pxjLeft)
             fCorner.X += (fTextRect.Width() + 1 - turned.Width) / 2;
 
-        TPXTextResult result{.Lines = fText, .UprightSize = fCanvas.MeasureText(fText)};
+        TPXTextResult result{.Lines = fText, .UprightSize = OwnSize(fText)};
         result.Middle = {(fCorner.X + turned.Width / 2.0) / fDrawing.ZoomX,
                          (fCorner.Y + turned.Height / 2.0) / fDrawing.ZoomY};
         result.Size = {right + 1 + extra.Width, bottom + 1 + extra.Height};
@@ -327,7 +333,14 @@ private:
                                   fFontScale);
     }
 
+    struct TMeasured {
+        QString Text;
+        int Height = 0; // of the font
+        TSize Size;
+    };
+
     TPXCanvas& fCanvas;
+    TMeasured fLast;
     QString fText;
     const TPXTextStyle& fStyle;
     const TPXFrameStyle& fFrame;

@@ -27,18 +27,7 @@ template <bool Blends>
 void Composite(const TTranslucentRow& lower, const TTranslucentRow& upper, const TRGB* blended, int count,
                TRGB* colors, uint8_t* alphas) {
     const float *lowerShares = lower.Shares.data(), *upperShares = upper.Shares.data();
-    constexpr int Block = 8;
     for (int x = 0; x < count; ++x) {
-        // Most of the box around a thin figure is empty.
-        if (uint64_t above = 1; x + Block <= count && upperShares[0] == 0 &&
-                                (std::memcpy(&above, upper.Alphas + x, Block), above == 0)) {
-            for (const int end = x + Block; x < end; ++x) {
-                colors[x] = lower.Colors[x];
-                alphas[x] = uint8_t(lowerShares[lower.Alphas[x]] * 255 + 0.5f);
-            }
-            --x;
-            continue;
-        }
         const float below = lowerShares[lower.Alphas[x]], above = upperShares[upper.Alphas[x]];
         if (below == 1) {
             const int weight = int(above * FullWeight);

@@ -75,6 +75,21 @@ public:
                     int((y - fLayers.FirstRow) / std::max(fLayers.Scale, 1.0)), colors + from, alphas + from);
     }
 
+    // Does the same where `colors` and `alphas` already have the row of the lower layer, and both layers
+    // cover the whole result. Passes over the empty ends of the upper row, which are most of the box around a
+    // thin figure.
+    void MergeOver(int y, TRGB* colors, uint8_t* alphas) {
+        const TSpan lower = SpanOf(fLayers.Lower, y), upper = SpanOf(fLayers.Upper, y);
+        const auto isSeen = [](uint8_t alpha) { return alpha != 0; };
+        const uint8_t *const begin = upper.Alphas, *const end = begin + upper.Count,
+                             *const first = std::find_if(begin, end, isSeen);
+        const auto last = std::find_if(std::reverse_iterator(end), std::reverse_iterator(first), isSeen);
+        const int from = int(first - begin), to = int(last.base() - begin);
+        if (from < to)
+            Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.FirstRow, colors + from,
+                    alphas + from);
+    }
+
     bool IsOpaque(const uint8_t* alphas) const { return std::equal(fOpaque.begin(), fOpaque.end(), alphas); }
 
 private:
@@ -267,8 +282,8 @@ static bool MergeInto(TPXBitmap& picture, const TRect& place, const TMergePart& 
         std::vector<uint8_t> opaque(size_t(part.Width()));
         const int column = part.Left - place.Left;
         for (int y = part.Top + first; y < part.Top + end; ++y)
-            merger.MergeRow(y, picture.Row<TRGB>(y - place.Top) + column,
-                            alpha ? alpha->Scanline(y - place.Top) + column : opaque.data());
+            merger.MergeOver(y, picture.Row<TRGB>(y - place.Top) + column,
+                             alpha ? alpha->Scanline(y - place.Top) + column : opaque.data());
     });
     picture.Changed();
     return true;
