@@ -2,6 +2,9 @@
 #include <algorithm>
 #include <map>
 
+#include <QSet>
+#include <QUuid>
+
 #include "codecs/color_conversion.h"
 #include "foundation/pxsettings.h"
 #include "foundation/pxwords.h"
@@ -165,8 +168,13 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
     const TLayers gone = TakeLayers(going);
     // New groups stay together, and apart from the existing ones.
     std::map<int, int> groups{{0, 0}};
+    QSet<QUuid> taken; // GiveOwnIdentity would compare each layer with all others
+    for (const std::shared_ptr<TPXLayer>& layer : fLayers)
+        taken.insert(layer->Guid());
     for (std::unique_ptr<TPXLayer>& layer : layers) {
-        GiveOwnIdentity(*layer);
+        if (taken.contains(layer->Guid()))
+            layer->SetGuid(QUuid::createUuid());
+        taken.insert(layer->Guid());
         layer->SetOwner(this);
         if (append)
             layer->StoreGroupIndex(groups.try_emplace(layer->GroupIndex(), NewGroupIndex()).first->second);
