@@ -204,7 +204,8 @@ private:
         qsizetype fits = 0, tooLong = fText.size();
         TSize size;
         while (fits + 1 < tooLong) {
-            qsizetype middle = (fits + tooLong) / 2;
+            // Begins with a short part, as a long text takes long to measure.
+            qsizetype middle = std::min((fits + tooLong) / 2, 2 * fits + 64);
             TSize measured = Measured(fText.left(TrimmedEnd(fText, middle)) + Ellipsis);
             if (measured.Width + 2 * fPad <= width) {
                 fits = middle;
