@@ -203,26 +203,29 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         for type in mp4 mkv; do ffmpeg -v error -i %6 -c copy mixed.$type; done
         ffmpeg -v error -i %6 -c copy -frames:v 18 half.mp4 # ends between two fields
         ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
+        ffmpeg -v error -fflags +genpts -i %5 -c copy -bsf:v 'setts=pts=if(eq(mod(N\,30)\,25)\,NOPTS\,PTS)' \
+            late_lack.ts # the first picture without a time isn't among the first ones
         cp %5 %6 .)")
               .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"), Film("fields.mts"),
                    Film("telecine.vob"), Film("mixed.mts"), Film("mpeg4.avi")));
     const struct {
         const char* Name;
         int Count, Length, First = 0;
-    } films[] = {{"orders.ts", 150, 50},    {"ahead.ts", 100, 50},    {"ahead.mpg", 100, 50},
-                 {"hole.ts", 50, 50},       {"fields.mts", 24, 12},   {"fields.mp4", 12, 12},
-                 {"pieces.mp4", 12, 12},    {"uneven.mp4", 50, 50},   {"uneven.mkv", 50, 50},
-                 {"mixed.mts", 12, 12},     {"mixed.mp4", 12, 12},    {"mixed.mkv", 12, 12},
-                 {"half.mp4", 11, 12},      {"cut.mpg", 34, 100, 66}, {"telecine.vob", 250, 250},
-                 {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},  {"copied.avi", 50, 50},
-                 {"single.mpg", 1, 1},      {"single.vob", 1, 1},     {"single.avi", 1, 1},
-                 {"short.avi", 3, 3},       {"marked.avi", 41, 50},   {"camera.avi", 50, 50},
-                 {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},  {"slow.mp4", 50, 50},
-                 {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},    {"decoded.mp4", 50, 50},
-                 {"sound.avi", 50, 50},     {"fields.avi", 12, 12},   {"field_ticks.avi", 12, 12},
-                 {"faster.avi", 12, 12},    {"pair.avi", 1, 1},       {"mpeg1.avi", 50, 50},
-                 {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},     {"back.mpg", 50, 50},
-                 {"twice.ts", 100, 50},     {"pauses.wmv", 50, 50},   {"lacks_times.ts", 50, 50}};
+    } films[] = {{"orders.ts", 150, 50},      {"ahead.ts", 100, 50},     {"ahead.mpg", 100, 50},
+                 {"hole.ts", 50, 50},         {"fields.mts", 24, 12},    {"fields.mp4", 12, 12},
+                 {"pieces.mp4", 12, 12},      {"uneven.mp4", 50, 50},    {"uneven.mkv", 50, 50},
+                 {"mixed.mts", 12, 12},       {"mixed.mp4", 12, 12},     {"mixed.mkv", 12, 12},
+                 {"half.mp4", 11, 12},        {"cut.mpg", 34, 100, 66},  {"telecine.vob", 250, 250},
+                 {"late_lack.ts", 250, 250},  {"bare.m1v", 50, 50},      {"cut.m1v", 26, 50, 24},
+                 {"copied.avi", 50, 50},      {"single.mpg", 1, 1},      {"single.vob", 1, 1},
+                 {"single.avi", 1, 1},        {"short.avi", 3, 3},       {"marked.avi", 41, 50},
+                 {"camera.avi", 50, 50},      {"early.mp4", 12, 12},     {"late_key.ts", 50, 50},
+                 {"slow.mp4", 50, 50},        {"refreshed.mp4", 50, 50}, {"ticks.avi", 50, 50},
+                 {"decoded.mp4", 50, 50},     {"sound.avi", 50, 50},     {"fields.avi", 12, 12},
+                 {"field_ticks.avi", 12, 12}, {"faster.avi", 12, 12},    {"pair.avi", 1, 1},
+                 {"mpeg1.avi", 50, 50},       {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},
+                 {"back.mpg", 50, 50},        {"twice.ts", 100, 50},     {"pauses.wmv", 50, 50},
+                 {"lacks_times.ts", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

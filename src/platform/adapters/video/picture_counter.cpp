@@ -74,6 +74,7 @@ public:
           fDelay(film.TellsOnlyDecoding() ? 0 : delay),
           fHeldBack(film.TellsOnlyDecoding() && delay > 0 ? film.Pictures().codecpar->video_delay : 0) {
         fPackets.FollowPictures(film);
+        file.SetPosition(0); // where the library takes it to be
     }
 
     TPictureSurvey ReadIndex();
@@ -211,10 +212,14 @@ TPictureSurvey TPictureCounter::ReadThrough() {
     fFile.EndAt(size, true);
     if (!Open())
         return survey;
+    const bool toldOnlyDecoding = fPackets.TellsOnlyDecoding();
     TFieldPairs fields(fPackets.Pictures());
     for (;;) {
         TSteadyClock clock = fPackets.Clock();
         TOwned<AVPacket> packet = fPackets.Next();
+        // The first picture without a time of its own may come late, but decides how all times are told.
+        if (!toldOnlyDecoding && fPackets.TellsOnlyDecoding())
+            return TPictureCounter(fPackets, fFile, fFormat, fDelay).ReadThrough();
         if (!packet) {
             survey.AddHeldBack(fHeldBack, fFormat.FrameRate.Period());
             return survey;
@@ -246,7 +251,6 @@ std::optional<TPictureSurvey> SurveyPictures(const TPacketReader& film, TStream&
     if (!HasOwnTimes(film))
         return TPictureSurvey();
     const QScopeGuard goBack([&file, position = file.Position()] { file.SetPosition(position); });
-    file.SetPosition(0);
     TSearchedBytes bytes(file, goesOn);
     TPictureCounter counter(film, bytes, format, delay);
     TPictureSurvey survey =
