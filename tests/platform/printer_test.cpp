@@ -69,8 +69,8 @@ public:
 *PaperDimension Letter: "612 792"
 )");
         QDir(fFolder.path()).mkdir("temporary");
-        Start();
         UseServer(folder + "/socket");
+        Start();
     }
     ~TScheduler() {
         Stop();
@@ -81,7 +81,8 @@ public:
 
     void Start() {
         fProcess.start(Program(), {"-f", "-c", Path("cupsd.conf"), "-s", Path("cups-files.conf")});
-        EXPECT_TRUE(WaitUntil([this] { return QFile::exists(Path("socket")); }));
+        // The socket appears a moment before the scheduler answers.
+        EXPECT_TRUE(WaitUntil([] { return !TPrinter::Printers().isEmpty(); }));
     }
     void Stop() {
         fProcess.terminate();
