@@ -161,8 +161,9 @@ TEST(Printers, KeepTheirOwnOptionsWhateverIsPrintedElsewhere) {
         std::function<void()> Take;
         const char* Name;
         bool HasOptions;
+        char Copies = 1;
     } cases[] = {
-        {"after the setup", [] {}, "first", true},
+        {"after the setup", [] {}, "first", true, 2},
         {"after a file",
          [&] {
              Printer().SetOutputFile(folder.filePath("a.pdf"));
@@ -181,14 +182,26 @@ TEST(Printers, KeepTheirOwnOptionsWhateverIsPrintedElsewhere) {
          },
          "second", false},
         {"on the first printer again", [] { Printer().SetPrinterName("first"); }, "first", true},
-        {"after a reset", [] { Printer().ResetDeviceMode(); }, "first", false},
+        {"after a reset",
+         [] {
+             Printer().SetCopies(3);
+             Printer().ResetDeviceMode();
+         },
+         "first", false, 3},
+        {"after a setup whose job was cancelled",
+         [] {
+             EXPECT_TRUE(ChooseInSetup(false));
+             Printer().GiveUpChosenJob();
+         },
+         "first", true, 3},
     };
-    for (const auto& [road, take, name, hasOptions] : cases) {
+    for (const auto& [road, take, name, hasOptions, copies] : cases) {
         SCOPED_TRACE(road);
         take();
         const QByteArray job = scheduler.Print();
         EXPECT_TRUE(job.contains(QByteArray("/printers/") + name));
-        EXPECT_TRUE(job.contains("copies"));
+        const qsizetype sent = job.indexOf("copies"); // Qt sends the number only if it isn't 1
+        EXPECT_EQ(sent < 0 ? 1 : job[sent + 11], copies);
         EXPECT_EQ(job.contains("number-up"), hasOptions);
         EXPECT_EQ(job.contains("outputorder"), hasOptions);
     }

@@ -50,7 +50,7 @@ TPXPageForm::TPXPageForm(TIOPrintPreviewParams& params, QWidget* over, int delay
         Printer().ExecuteSetupDialog(this);
         PrintPreview();
     });
-    connect(this, &QDialog::rejected, [] { Printer().GiveUpChosenFile(); });
+    connect(this, &QDialog::rejected, [] { Printer().GiveUpChosenJob(); });
 
     std::vector<TPXWording> sizes = {PXMsg_Normal,   PXMsg_FitToPage,     PXMsg_StretchToPage,
                                      PXMsg_FillPage, PXMsg_SpecifiedSize, PXMsg_MultiplePages};

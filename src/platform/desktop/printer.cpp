@@ -123,6 +123,7 @@ void TPrinter::SetOutputFile(const QString& fileName) {
 
 void TPrinter::SetCopies(int copies) {
     Change([&](TPrinterSettings& settings) { settings.Copies = std::max(copies, 1); });
+    fUsualCopies = Copies();
 }
 
 TPrinterOrientation TPrinter::Orientation() const {
@@ -168,6 +169,12 @@ bool TPrinter::NeedsSetup() const {
     const QString file = OutputFile();
     return file.isEmpty() ? !Printers().contains(PrinterName())
                           : file == fConfirmedFile && fIsConfirmedFileUsed;
+}
+
+void TPrinter::GiveUpChosenJob() {
+    fIsConfirmedFileUsed = true;
+    if (fSettings)
+        fSettings->Copies = fUsualCopies;
 }
 
 // Returns the folder where file dialogs begin, or the user's home if no file can be made there.
@@ -270,6 +277,7 @@ void TPrinter::EndDoc() {
     fPainter.reset();
     if (fDevice->HasFailed())
         throw EPrinterError("The print job has failed");
+    fSettings->Copies = fUsualCopies;
     if (!fOutput)
         return;
     if (!IsCompletePDF(fOutput->Stream()))

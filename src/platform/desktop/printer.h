@@ -45,7 +45,7 @@ public:
     void SetOutputFile(const QString& fileName);
     const QString& Title() const { return fTitle; }
     void SetTitle(const QString& title) { fTitle = title; }
-    int Copies() const { return Settings().Copies; }
+    int Copies() const { return Settings().Copies; } // of the next job
     void SetCopies(int copies);
     TPrinterOrientation Orientation() const;
     void SetOrientation(TPrinterOrientation orientation);
@@ -63,9 +63,9 @@ public:
     // that was chosen in the dialog already holds an earlier job. The dialog then proposes a file beside it,
     // named after the title.
     bool NeedsSetup() const;
-    // Must be called when the job for which the user chose a file is cancelled, so that the next job doesn't
-    // use this file without asking.
-    void GiveUpChosenFile() { fIsConfirmedFileUsed = true; }
+    // In the dialogs, the user chooses a file and a number of copies for one job only. This method must be
+    // called when that job is cancelled, so that the next one doesn't use them without asking.
+    void GiveUpChosenJob();
     // Shows the desktop's dialog for printing a document. Returns the chosen pages, counted from 0 like
     // `currentPage`; nothing when the user cancels.
     std::optional<std::vector<int>> ExecutePrintDialog(QWidget* parent, int pageCount, int currentPage = -1);
@@ -113,6 +113,7 @@ private:
     bool fIsPaperChosen = false, fIsPaperConfirmed = false;
     QString fConfirmedFile; // the file that the user has allowed one job to write
     bool fIsConfirmedFileUsed = false;
+    int fUsualCopies = 1; // unless the user chooses others for one job
 };
 
 // The program's printer. It is destroyed with the application object.
