@@ -154,6 +154,21 @@ TEST(LayerMerge, LooksTheSameInAThumbnail) {
         }
 }
 
+// Stereo pictures replace every second row of the picture, however many pixels it is printed with.
+TEST(LayerMerge, CountsTheRowsOfThePictureAtEachScale) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(6, 6, clBlack));
+    for (const TColor color : {clRed, clBlue}) {
+        TPXBitmap layer(6, 6, color);
+        view.LayersAdd(layer, 0, 0);
+        view.CurrentLayer()->SetOperation(pxlStereoOdd);
+    }
+    const auto own = view.MergedStack(clWhite), printed = view.MergedStack(clWhite, {}, 3);
+    for (int y = 0; y < 18; ++y)
+        EXPECT_EQ(PixelAt(*printed->Bitmap(), 7, y), PixelAt(*own->Bitmap(), 2, y / 3)) << y;
+    EXPECT_NE(PixelAt(*own->Bitmap(), 2, 0), PixelAt(*own->Bitmap(), 2, 1));
+}
+
 // Only the layers above the background are cropped to it and blended with it.
 TEST(LayerMerge, ABackgroundIsSeenWholeAndPlain) {
     for (const char* properties : {"Rotate=30|Cropped=1", "Operation=11"}) {

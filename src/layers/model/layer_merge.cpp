@@ -71,8 +71,7 @@ public:
             CopyAlone(span.Part(to, span.End()), *table, colors, alphas);
         }
         if (from < to)
-            Overlay(lower.Part(from, to), upper.Part(from, to),
-                    int((y - fLayers.FirstRow) / std::max(fLayers.Scale, 1.0)), colors + from, alphas + from);
+            Overlay(lower.Part(from, to), upper.Part(from, to), y, colors + from, alphas + from);
     }
 
     // Does the same where `colors` and `alphas` already have the row of the lower layer, and both layers
@@ -86,8 +85,7 @@ public:
         const auto last = std::find_if(std::reverse_iterator(end), std::reverse_iterator(first), isSeen);
         const int from = int(first - begin), to = int(last.base() - begin);
         if (from < to)
-            Overlay(lower.Part(from, to), upper.Part(from, to), y - fLayers.FirstRow, colors + from,
-                    alphas + from);
+            Overlay(lower.Part(from, to), upper.Part(from, to), y, colors + from, alphas + from);
     }
 
     bool IsOpaque(const uint8_t* alphas) const { return std::equal(fOpaque.begin(), fOpaque.end(), alphas); }
@@ -126,9 +124,10 @@ private:
             alphas[span.First + x] = table.Alone[span.Alphas[x]];
     }
 
-    void Overlay(const TSpan& lower, const TSpan& upper, int row, TRGB* colors, uint8_t* alphas) {
+    void Overlay(const TSpan& lower, const TSpan& upper, int y, TRGB* colors, uint8_t* alphas) {
         const TRGB* blended = upper.Colors;
         if (fLayers.Operation != pxlNormal) {
+            const int row = int((y - fLayers.FirstRow) / std::max(fLayers.Scale, 1.0));
             std::copy_n(lower.Colors, lower.Count, fBlended.begin());
             BlendRow(upper.Colors, fBlended.data(), lower.Count, fLayers.Operation, row);
             blended = fBlended.data();
