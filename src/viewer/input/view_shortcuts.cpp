@@ -191,8 +191,10 @@ private:
         const QByteArray before = LayerRecord();
         if (auto* layer = dynamic_cast<TKind*>(fView.CurrentLayer()))
             change(*layer);
-        if (LayerRecord() != before)
+        if (LayerRecord() != before) {
             undo.Keep();
+            fView.DoLayerNotify(fView.LayersCurrent(), pxlEdited);
+        }
         fView.Update();
     }
 
