@@ -1,6 +1,6 @@
 // The user chooses the box of an upright caption, which also determines where its lines end. The box of a
-// rotated caption follows the text instead, and the lines end at MaxWidth. Meanwhile the upright box is kept
-// in the layer's user data, which files contain, too.
+// rotated caption follows the text instead, and the lines end at LongestLine. Meanwhile the upright box is
+// kept in the layer's user data, which files contain, too.
 #include "workbench/turned_captions.h"
 
 #include <cmath>
@@ -26,12 +26,12 @@ void StoreUprightBox(TPXTextLayer& caption, TSize box) {
         caption.SetUserData(QStringLiteral("upright %1 %2 %3")
                                 .arg(box.Width)
                                 .arg(box.Height)
-                                .arg(caption.MaxWidth())
+                                .arg(caption.LongestLine())
                                 .toLatin1());
 }
 
 bool IsTurned(const TPXTextLayer& caption) {
-    return caption.AutoSize() && caption.KeepsLines() && caption.MaxWidth() > 0;
+    return caption.AutoSize() && caption.KeepsLines() && caption.LongestLine() > 0;
 }
 
 // Returns the stored box. It is scaled with the lines, as the picture may have been enlarged or the lines
@@ -40,10 +40,10 @@ std::optional<TSize> UprightBox(const TPXTextLayer& caption) {
     int width = 0, height = 0, lineWidth = 0;
     std::sscanf(caption.UserData().constData(), "upright %5d %5d %5d", &width, &height, &lineWidth);
     if (lineWidth < 1) {
-        const TSize oneLine{caption.MaxWidth() + (caption.IsFormatted() ? Edges : 0), 1};
+        const TSize oneLine{caption.LongestLine() + (caption.IsFormatted() ? Edges : 0), 1};
         return IsTurned(caption) ? std::optional(oneLine) : std::nullopt;
     }
-    const double factor = double(caption.MaxWidth()) / lineWidth;
+    const double factor = double(caption.LongestLine()) / lineWidth;
     return TSize{RoundCoordinate(width * factor), RoundCoordinate(height * factor)};
 }
 
@@ -68,7 +68,7 @@ void LengthenLines(TPXTextLayer& caption) {
         return std::abs(box.Width * std::cos(angle)) + std::abs(box.Height * std::sin(angle));
     };
     const double factor = length({caption.Width(), caption.Height()}) / length(TurnedBox(caption));
-    caption.SetMaxWidth(std::max(RoundCoordinate(caption.MaxWidth() * factor), 1));
+    caption.SetMaxWidth(std::max(RoundCoordinate(caption.LongestLine() * factor), 1));
 }
 
 // Returns the middle that the caption is to keep.
@@ -79,7 +79,8 @@ TDPoint LeaveUprightBox(TPXTextLayer& caption) {
     const int lineWidth = caption.WordWrap()
                               ? caption.FormattedTextRoom([](int) { return TSize(); }).WrapWidth
                               : caption.Width();
-    caption.SetMaxWidth(std::max({lineWidth + (caption.IsFormatted() ? 0 : Edges), caption.LineLimit(), 1}));
+    const int textWidth = lineWidth + (caption.IsFormatted() ? 0 : Edges);
+    caption.SetLongestLine(std::max({textWidth, caption.LineLimit(), 1}));
     caption.SetKeepsLines(true);
     StoreUprightBox(caption, {caption.Width(), caption.Height()});
     caption.SetRotate(angle);
@@ -92,7 +93,8 @@ void ReturnToUprightBox(TPXTextLayer& caption, TSize box) {
     caption.SetKeepsLines(false);
     caption.SetUserData({});
     // A box that is wide enough already limits the lines.
-    caption.SetLineLimit(caption.MaxWidth() <= box.Width ? 0 : caption.MaxWidth());
+    const int longest = caption.LongestLine();
+    caption.SetLineLimit(longest <= box.Width + Edges ? 0 : longest);
     caption.SetBounds(caption.PosXD(), caption.PosYD(), std::max(box.Width, caption.Width()), box.Height);
     caption.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
     const TDPoint now = MiddleOfCaption(caption);
@@ -139,7 +141,7 @@ void KeepLines(TPXTextLayer& caption, TPXLayerEvent event) {
         caption.SetBounds(point.X - box.Width / 2.0, point.Y - box.Height / 2.0, box.Width, box.Height);
     };
     fitAround(middle);
-    if (event == pxlEditedProps) {
+    if (event == pxlEditedProps || event == pxlEdited) {
         MakeRoomForWords(caption);
         fitAround(MiddleOfBox(caption));
     }

@@ -276,14 +276,16 @@ TEST(TextLayer, KeepsItsLinesWhenItsBoxFollowsThem) {
         EXPECT_NEAR(text.Height(), width, 2);
         text.SetRotate(30);
         EXPECT_NEAR(Ink(*Rendering(text)), ink, ink / 8);
-        for (const bool keepsLines : {true, false}) {
+        for (const auto& [keepsLines, maxWidth] : {std::pair(true, 120), {true, -120}, {false, 120}}) {
             text.SetKeepsLines(keepsLines);
+            text.SetMaxWidth(maxWidth);
             TMemoryStream file;
             text.SaveToStream(file, false, -1, 0);
             file.SetPosition(0);
             TPXTextLayer reopened(&view);
             reopened.LoadFromStream(file);
-            EXPECT_TRUE(Rendering(reopened)->Equals(*Rendering(text))) << keepsLines;
+            EXPECT_TRUE(Rendering(reopened)->Equals(*Rendering(text))) << keepsLines << maxWidth;
+            EXPECT_EQ(reopened.MaxWidth(), 120) << "earlier versions wouldn't keep the lines";
         }
     }
 }

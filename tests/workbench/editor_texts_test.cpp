@@ -18,6 +18,7 @@
 #include "foundation/pxsettings.h"
 #include "layers/kinds/line_layer.h"
 #include "layers/kinds/text_layer.h"
+#include "layers/model/layer_look.h"
 #include "layers/pxxRichEdit.h"
 #include "layers/rich_text/formatted_text.h"
 #include "layers/rich_text/rich_text.h"
@@ -357,32 +358,47 @@ TEST_F(EditorWindow, ATextThatIsMadeNarrowerOrLowerKeepsItsLastLines) {
 }
 
 TEST_F(EditorWindow, ATitleStaysOneLineWithLargerLettersWhileThePictureHasRoom) {
-    for (const bool formatted : {true, false}) {
-        PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
-        view.SetMouseInteractLayers({mlCreateTextLayers});
-        hand.Click({view.XBmp2Scr(300), view.YBmp2Scr(300)});
-        ASSERT_EQ(view.TextEditingLayer(), 1);
-        for (const QChar letter : QString("Summer in Rome"))
-            hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
-        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
-        const TRect before = SeenRect(text);
-        for (const int factor : {2, 4}) {
-            if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor())) {
-                editor->SelectAll();
-                editor->SelAttributes().SetSize(editor->SelAttributes().Size() * 2);
-            } else {
-                view.FinishEditing();
-                text.Font()->SetHeight(text.Font()->Height() * 2);
-                view.DoLayerNotify(1, pxlEditedProps);
+    for (const bool formatted : {true, false})
+        for (const std::vector<double>& turns : {std::vector<double>{0}, {90}, {200}, {90, 0}}) {
+            SCOPED_TRACE(testing::Message() << formatted << " by " << turns.front() << ", " << turns.back());
+            PXGlobalSettings().SetDefaultLayerEnableFormatting(formatted);
+            view.SetMouseInteractLayers({mlCreateTextLayers});
+            hand.Click({view.XBmp2Scr(300), view.YBmp2Scr(300)});
+            ASSERT_EQ(view.TextEditingLayer(), 1);
+            for (const QChar letter : QString("Summer in Rome"))
+                hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+            view.FinishEditing();
+            auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+            const auto lineHeight = [&text] {
+                TPXTextLayer upright(text.Owner());
+                upright.Assign(text);
+                upright.SetRotate(0);
+                return SeenRect(upright).Height();
+            };
+            const int before = lineHeight();
+            for (const double degrees : turns) {
+                text.SetRotate(degrees);
+                view.DoLayerNotify(1, pxlRotated);
             }
-            const TRect now = SeenRect(text);
-            EXPECT_GE(now.Height(), before.Height() * factor * 9 / 10);
-            EXPECT_EQ(now.Height() > before.Height() * factor * 3 / 2, factor == 4) << "it has two lines";
-            EXPECT_LE(now.Right, view.GetLayer(0).Width());
+            const int letters = std::abs(text.Font()->Height());
+            for (const int factor : {2, 4}) {
+                text.ActivateEditor();
+                if (auto* editor = dynamic_cast<TPXRichEdit*>(view.LayersTextEditor())) {
+                    editor->SelectAll();
+                    editor->SelAttributes().SetSize(editor->SelAttributes().Size() * 2);
+                }
+                view.FinishEditing();
+                hand.held = Qt::ControlModifier;
+                while (!formatted && std::abs(text.Font()->Height()) < letters * factor)
+                    hand.Key(Qt::Key_Period);
+                hand.held = {};
+                const int now = lineHeight();
+                EXPECT_GE(now, before * factor * 9 / 10);
+                EXPECT_EQ(now > before * factor * 3 / 2, factor == 4) << "it has two lines";
+                EXPECT_EQ(Intersection(DrawnRect(text), view.GetLayer(0).LayerRect()), DrawnRect(text));
+            }
+            view.LayersRemove(1);
         }
-        view.FinishEditing();
-        view.LayersRemove(1);
-    }
 }
 
 TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {

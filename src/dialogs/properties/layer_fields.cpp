@@ -259,7 +259,8 @@ void TLayerFields::StoreSize(TPXLayer& layer, const QSpinBox* side) {
             layer.SetHeightD(wanted.Y);
     }
     // The lines of a text that was to grow beyond its box now end at the width that the user wants.
-    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && isWidth && text->LineLimit() > 0)
+    if (auto* text = dynamic_cast<TPXTextLayer*>(&layer);
+        text && isWidth && !text->AutoSize() && text->LineLimit() > 0)
         text->SetLineLimit(0);
     fSizedTo = PlaceOf(layer);
 }

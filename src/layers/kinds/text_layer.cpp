@@ -215,7 +215,7 @@ void TPXTextLayer::ContentChanged() {
 }
 
 bool TPXTextLayer::HasFixedLines() const {
-    return fKeepsLines && fAutoSize && (fMaxWidth > 0 || fMaxWidth == -1);
+    return fKeepsLines && fAutoSize && fMaxWidth != 0;
 }
 
 TPXAlignment TPXTextLayer::LineAlignment() const {
@@ -242,9 +242,9 @@ TPXTextStyle TPXTextLayer::Style() const {
             .Angle = RoundCoordinate(fRotate),
             .Overflow = OverflowOfText(fTextOverflow),
             .WordWrap = fWordWrap,
-            .LineWidth = !HasFixedLines() ? 0
-                         : fMaxWidth > 0  ? fMaxWidth
-                                          : UnboundedWidth,
+            .LineWidth = !HasFixedLines()    ? 0
+                         : LongestLine() > 0 ? LongestLine()
+                                             : UnboundedWidth,
             .AutoSize = fAutoSize,
             .HorzMargin = fHorzMargin,
             .VertMargin = fVertMargin,

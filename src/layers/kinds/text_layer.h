@@ -129,14 +129,17 @@ public:
     // LineLimit.
     int MaxWidth() const { return fMaxWidth; }
     void SetMaxWidth(int width);
-    // The width that lines may reach before they break, in a box that becomes wider with its words. The text
-    // never gets narrower than the layer. 0: the box keeps its width. Files have no room for a MaxWidth
-    // beside it, so it replaces that.
+    // The width that lines may reach before they break, in a box that becomes wider with its words. Without
+    // KeepsLines, the text never gets narrower than the layer. 0: the box keeps its width. Files have no room
+    // for a MaxWidth beside it, so it replaces that.
     int LineLimit() const { return fMaxWidth < -1 ? -std::max(fMaxWidth, -INT_MAX) : 0; }
     void SetLineLimit(int width) { SetMaxWidth(width > 1 ? -width : -1); }
-    // Whether the text keeps its lines when it is rotated. They then wrap at MaxWidth, wherever the view
+    // The MaxWidth or the LineLimit, whichever the text has. 0: lines have no width of their own.
+    int LongestLine() const { return std::max(fMaxWidth, LineLimit()); }
+    void SetLongestLine(int width) { LineLimit() > 0 ? SetLineLimit(width) : SetMaxWidth(width); }
+    // Whether the text keeps its lines when it is rotated. They then wrap at LongestLine, wherever the view
     // ends, keep their alignment, and rotate about the middle of the text. Needs AutoSize and a MaxWidth that
-    // is -1 or positive.
+    // isn't 0.
     bool KeepsLines() const { return fKeepsLines; }
     void SetKeepsLines(bool keep) { Reshape(fKeepsLines, keep); }
     // `lengthenOnly`: wrapped text keeps the layer's current width, unless it grows to all sides.

@@ -19,14 +19,13 @@ static constexpr int NarrowestWrap = 20;
 
 int TPXTextLayer::GetWrapWidth() const {
     if (HasFixedLines())
-        return std::max(fMaxWidth, 0);
+        return LongestLine();
     if (fMaxWidth == -1 || !fWordWrap || !fOwner)
         return 0;
     constexpr int gap = 20; // to the view's edge
     const int edge = fOwner->XScr2Bmp(fOwner->LayersClientWidth() - gap - RoundCoordinate(fHorzMargin));
-    const int limit = std::max(fMaxWidth, LineLimit()),
-              room = int(std::min<int64_t>(int64_t(edge) - PosX(), limit));
-    return limit == 0 || (LineLimit() > 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
+    const int room = int(std::min<int64_t>(int64_t(edge) - PosX(), LongestLine()));
+    return fMaxWidth == 0 || (LineLimit() > 0 && room < Width()) ? Width() : std::max(room, NarrowestWrap);
 }
 
 TSize TPXTextLayer::NeededSize(int wrapWidth) {

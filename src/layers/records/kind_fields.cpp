@@ -212,8 +212,15 @@ void TPXTextLayer::TransferFields(TPXLayerRecord& record) {
         record.Field(fTextOffsetX, LargestFraction);
         record.Field(fTextOffsetY, LargestFraction);
     }
-    if (version >= 13600)
-        record.Field(fMaxWidth);
+    if (version >= 13600) {
+        // In files, kept lines have a MaxWidth instead: earlier versions of the program would ignore a
+        // LineLimit.
+        int maxWidth =
+            HasFixedLines() && !IsMemoryVersion(version) && LineLimit() > 0 ? LineLimit() : fMaxWidth;
+        record.Field(maxWidth);
+        if (record.IsReading())
+            fMaxWidth = maxWidth;
+    }
 }
 
 }

@@ -2,38 +2,47 @@
 
 #include <algorithm>
 #include <climits>
+#include <cmath>
 
+#include "foundation/geometry/measuring.h"
 #include "layers/kinds/text_layer.h"
 #include "layers/kinds/text_place.h"
 #include "layers/model/layer_look.h"
 
 namespace pixolan {
 
-static int WidthOfPicture(const TPXTextLayer& text) {
+// Returns how long a line of the text, as it is rotated, can be in the picture.
+static int LineAcrossPicture(const TPXTextLayer& text) {
     const std::optional<TRect> picture = CroppingRect(text.Owner()->GetLayer(0));
-    return picture ? picture->Width() : INT_MAX; // a drawing may have none
+    if (!picture) // a drawing may have none
+        return INT_MAX;
+    const double angle = DegreesToRadians(text.Rotate());
+    return int(std::min(picture->Width() / std::abs(std::cos(angle)),
+                        picture->Height() / std::abs(std::sin(angle))));
 }
 
 static int LineOfTenLetters(TPXTextLayer& text) {
-    return std::min(10 * text.LetterHeight(), WidthOfPicture(text));
+    return std::min(10 * text.LetterHeight(), LineAcrossPicture(text));
 }
 
 static void FitBox(TPXTextLayer& text) {
     if (text.GrowsToAllSides())
         return text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    const int picture = WidthOfPicture(text);
+    if (text.AutoSize() && !text.KeepsLines()) // MaxWidth alone decides
+        return;
+    const int picture = LineAcrossPicture(text);
+    if (text.LineLimit() > 0) // a line stays whole when its letters become larger
+        text.SetLineLimit(std::max(text.LineLimit(), LineOfTenLetters(text)));
     if (!text.AutoSize()) {
         constexpr int spare = 5;
-        if (text.LineLimit() > 0) // a line stays whole when its letters become larger
-            text.SetLineLimit(std::max(text.LineLimit(), LineOfTenLetters(text)));
         const int width = text.Width(), longest = std::max(text.LineLimit(), text.WidthForWords() + spare);
         text.SetWidth(std::max(width, std::min(longest, picture)));
         // The widths of letters are whole pixels, so they may be a little wider at another size.
         const int needed = int(text.SizeOfText(/*lengthenOnly=*/true).Width * 1.02) + spare;
         text.SetWidth(std::clamp(needed, width, text.Width()));
         text.SizeToText(/*enlargeOnly=*/true, /*lengthenOnly=*/true);
-    } else if (text.KeepsLines() && text.MaxWidth() > 0 && text.WordWrap()) { // the box follows
-        text.SetMaxWidth(std::max(text.MaxWidth(), std::min(text.LongestWord(), picture)));
+    } else if (text.LongestLine() > 0 && text.WordWrap()) { // the box follows
+        text.SetLongestLine(std::max(text.LongestLine(), std::min(text.LongestWord(), picture)));
         text.SizeToText();
     }
 }
