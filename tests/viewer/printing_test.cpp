@@ -130,6 +130,13 @@ TEST(Printing, FiguresOnASmallPictureAreSharp) {
         EXPECT_LE(GreyColumns(printed), 4) << size;
         EXPECT_TRUE(IsNear(BoxOfColor(printed.Pages().value(0), Qt::black), {210, 320, 400, 400})) << size;
     }
+    // The picture below them stays in its place.
+    view.PXBitmap()->FillRect(0, 0, 9, 9, clRed);
+    const auto corner = [&](bool withFigure) {
+        view.IO().PrintImage(nullptr, EightByTen(pxsFitToPage), {.Layers = withFigure});
+        return printed.Pages().value(0).copy(10, 20, 150, 150);
+    };
+    EXPECT_LT(Difference(corner(true), corner(false)).Share, 0.01);
 }
 
 TEST(Printing, ScansKeepTheirPixels) {

@@ -349,7 +349,7 @@ std::unique_ptr<TPXImageLayer> MergedLayer(TPXLayerHost* owner, std::span<const 
         room = Bounds(first.PosX(), first.PosY(), 1, 1);
     const double scale =
         settings.Thumbnail == TSize{} ? settings.Scale : ScaleForThumbnail(layers, room, settings.Thumbnail);
-    if (scale < 1)
+    if (scale != 1)
         how.Filter = PXGlobalSettings().DefaultResampleFilter();
     const TRect shown = std::exchange(room, InResult(room, scale));
     CheckMergedArea(room, stored);
