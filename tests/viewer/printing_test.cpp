@@ -130,13 +130,16 @@ TEST(Printing, FiguresOnASmallPictureAreSharp) {
         EXPECT_LE(GreyColumns(printed), 4) << size;
         EXPECT_TRUE(IsNear(BoxOfColor(printed.Pages().value(0), Qt::black), {210, 320, 400, 400})) << size;
     }
-    // The picture below them stays in its place.
-    view.PXBitmap()->FillRect(0, 0, 9, 9, clRed);
+    // The photograph or the scan below them is printed as it is without them.
     const auto corner = [&](bool withFigure) {
         view.IO().PrintImage(nullptr, EightByTen(pxsFitToPage), {.Layers = withFigure});
         return printed.Pages().value(0).copy(10, 20, 150, 150);
     };
-    EXPECT_LT(Difference(corner(true), corner(false)).Share, 0.01);
+    for (const auto& [format, color] : {std::pair(px24RGB, clRed), std::pair(px1g, clBlack)}) {
+        view.PXBitmap()->FillRect(0, 0, 9, 9, color);
+        view.PXBitmap()->SetPixelFormat(format);
+        EXPECT_LT(Difference(corner(true), corner(false)).Share, 0.01) << format;
+    }
 }
 
 TEST(Printing, ScansKeepTheirPixels) {

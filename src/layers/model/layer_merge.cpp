@@ -181,6 +181,9 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
                      .RotationFilter = settings.RotationFilter,
                      .CastsShadow = castsShadow,
                      .Colors = settings.Colors};
+    // The edges of scanned letters stay black and white, as printers turn greys into a raster.
+    if (scale > 1 && bitmap && bitmap->PixelFormat() == px1g)
+        how.Filter = rfNone;
     if (isCropped && layer.CanDrawPart()) {
         how.Seen = *background;
         how.Seen->Offset(-layer.PosX(), -layer.PosY());
