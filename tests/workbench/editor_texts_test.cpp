@@ -401,6 +401,21 @@ TEST_F(EditorWindow, ATitleStaysOneLineWithLargerLettersWhileThePictureHasRoom) 
         }
 }
 
+TEST_F(EditorWindow, TheWheelLeavesTheTextThatIsWrittenInTheScaleOfThePicture) {
+    PXGlobalSettings().SetDefaultLayerEnableFormatting(true);
+    view.SetMouseInteractLayers({mlCreateTextLayers});
+    hand.Click({view.XBmp2Scr(900), view.YBmp2Scr(900)});
+    PXGlobalSettings().SetDefaultLayerEnableFormatting(false);
+    auto& editor = dynamic_cast<TPXRichEdit&>(*view.LayersTextEditor());
+    hand.Key(Qt::Key_A, "Anna", &editor);
+    const int zoom = editor.Zoom();
+    const QPointF middle = editor.rect().center();
+    QWheelEvent event(middle, editor.mapToGlobal(middle), {}, {0, 120}, Qt::NoButton, Qt::ControlModifier,
+                      Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&editor, &event);
+    EXPECT_EQ(editor.Zoom(), zoom);
+}
+
 TEST_F(EditorWindow, LargerLettersLeaveTheWordsOfACaptionWhole) {
     const TRect picture = view.GetLayer(0).LayerRect();
     const auto enlargeInEditor = [&](TPXTextLayer& text, double factor) {

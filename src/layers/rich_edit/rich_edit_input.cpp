@@ -271,7 +271,9 @@ void TPXRichEdit::SelectLinesTo(int y) {
 }
 
 void TPXRichEdit::wheelEvent(QWheelEvent* event) {
-    if (event->modifiers() == Qt::ControlModifier && fKeyboardShortcuts && event->angleDelta().y() != 0)
+    // An editor that replaces painted text is as large as that. The wheel zooms the picture below it instead.
+    const bool hasOwnZoom = fKeyboardShortcuts && fLineWidth == 0;
+    if (event->modifiers() == Qt::ControlModifier && hasOwnZoom && event->angleDelta().y() != 0)
         SetZoom(RoundCoordinate(GetNextZoomStep(fZoom, event->angleDelta().y() > 0, 0)));
     else
         QCoreApplication::sendEvent(fArea->viewport(), event);
