@@ -99,6 +99,32 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
     EXPECT_LT(taken.Seconds(), 15); // it once took a minute
 }
 
+TEST(FigurePainting, ThousandsOfDashesArePaintedAtOnceAndLookAsThePainterMakesThem) {
+    QPen pen(QColor(0, 0, 0, 150), 3, Qt::SolidLine, Qt::RoundCap, Qt::RoundJoin);
+    pen.setDashPattern({0.5, 2});
+    for (const int size : {400, 4000}) {
+        QImage found(size, size, QImage::Format_RGB32);
+        found.fill(Qt::white);
+        QImage expected = found.copy();
+        const auto draw = [&](QImage& image, const auto& stroke) {
+            QPainter painter(&image);
+            painter.setRenderHint(QPainter::Antialiasing);
+            stroke(painter, LongLines(40, size));
+        };
+        const TProcessorTime taken;
+        draw(found, [&](QPainter& painter, const QPainterPath& line) { StrokeFigure(painter, line, pen); });
+        EXPECT_LT(taken.Seconds(), 1);
+        if (size > 400)
+            continue; // the painter takes seconds
+        draw(expected, [&](QPainter& painter, const QPainterPath& line) { painter.strokePath(line, pen); });
+        int most = 0;
+        for (int y = 0; y < size; ++y)
+            for (int x = 0; x < 4 * size; ++x)
+                most = std::max(most, std::abs(expected.scanLine(y)[x] - found.scanLine(y)[x]));
+        EXPECT_LE(most, 12);
+    }
+}
+
 // While a window scrolls, it shows another part of the line at each step.
 TEST(FigurePainting, DashesStayWhereTheyAreInEachPartOfALine) {
     TPen plain;

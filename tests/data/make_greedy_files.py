@@ -313,4 +313,11 @@ def heif(pictures, links, blocks, more):
 
 pack('pictures.heic', heif(2500, 8, 0, b''))
 pack('shared_exif.heic', heif(1, 1, 1500, bytes(1000000)))
+# ZIP: blank pictures, which shrink twice.
+blank, pictures = io.BytesIO(), io.BytesIO()
+Image.new('RGB', (side, side)).save(blank, 'PNG')
+with zipfile.ZipFile(pictures, 'w', zipfile.ZIP_DEFLATED, compresslevel=9) as archive:
+    for number in range(20):
+        archive.writestr(zipfile.ZipInfo(f'{number}.png'), blank.getvalue(), zipfile.ZIP_DEFLATED)
+pack('blank_pictures.zip', pictures.getvalue())
 packed.close()

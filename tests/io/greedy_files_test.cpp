@@ -567,6 +567,20 @@ TEST(GreedyFiles, HighPatternsCostMoreThanTheirPixels) {
     }
 }
 
+// A line of some bytes can have any number of dashes.
+TEST(GreedyFiles, DashesCostMoreThanTheLineThatTheyMake) {
+    QPainterPath line;
+    line.lineTo(4000, 0);
+    for (const double length : {0.1, 3.0}) {
+        QPen pen(Qt::red, 3);
+        pen.setDashPattern({length, length});
+        TPaintingBudget budget({0, 0, 4000, 4000}, 7000);
+        for (int i = 0; i < 200; ++i)
+            budget.TakeStroke(line, pen);
+        EXPECT_EQ(budget.IsSpent(), length < 1) << length;
+    }
+}
+
 TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     const TPackedFiles file;
     const TProcessorTime taken;
@@ -574,6 +588,14 @@ TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     ASSERT_TRUE(members.Read(file("icons.tar"), true));
     EXPECT_EQ(members.Count(), 2000);
     EXPECT_LT(taken.Seconds(), 2);
+}
+
+// They would take a gigabyte of the disk.
+TEST(GreedyFiles, PicturesOfAnArchiveAreLimitedByItsOwnSize) {
+    const TPackedFiles file;
+    TPXMultiBitmap list;
+    EXPECT_FALSE(list.LoadFromFile(file("blank_pictures.zip")));
+    EXPECT_LT(list.Count(), 10);
 }
 
 // Joins the header of gzip and the data without the header of zlib.

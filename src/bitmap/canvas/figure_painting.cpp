@@ -190,9 +190,13 @@ void FillFigure(QPainter& painter, const QPainterPath& figure, const QBrush& bru
 }
 
 void StrokeFigure(QPainter& painter, const QPainterPath& figure, const QPen& pen) {
-    const bool isHairline = pen.widthF() <= 1; // drawn without an area to fill
-    if (!isHairline && IsSlow(painter, painter.transform().map(figure), pen.widthF()))
-        FillPartByPart(painter, QPainterPathStroker(pen).createStroke(figure), pen.brush());
+    if (pen.widthF() <= 1) // drawn without an area to fill
+        return painter.strokePath(figure, pen);
+    const auto inPixels = [&](const QPainterPath& path) { return painter.transform().map(path); };
+    const auto area = [&] { return QPainterPathStroker(pen).createStroke(figure); };
+    const bool isDashed = pen.style() != Qt::SolidLine; // each dash has edges of its own
+    if (IsSlow(painter, inPixels(figure), pen.widthF()) || (isDashed && IsSlow(painter, inPixels(area()), 0)))
+        FillPartByPart(painter, area(), pen.brush());
     else
         painter.strokePath(figure, pen);
 }

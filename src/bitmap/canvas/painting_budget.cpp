@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace pixolan {
 
@@ -9,7 +10,7 @@ namespace {
 
 constexpr double FreeFills = 20; // times the whole picture
 constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500,
-              EasyEdgeWeight = 20;
+              EasyEdgeWeight = 20, DashWeight = 10'000;
 constexpr double FreeEdge = 10;     // a document with many short edges is long, and has a larger budget
 constexpr int MostPointsOfEasy = 5; // such as a line or a rectangle, which is painted quickly
 
@@ -50,6 +51,13 @@ double LengthOf(const QPainterPath& line) {
     return length;
 }
 
+double DashesIn(const QPainterPath& line, const QPen& pen) {
+    const QList<qreal> lengths = pen.dashPattern(); // of dashes and gaps, in widths
+    const double period = std::accumulate(lengths.begin(), lengths.end(), 0.0) * pen.widthF();
+    constexpr double endless = 1e12;
+    return period > 0 ? std::min(endless, LengthOf(line) / period * double(lengths.size()) / 2) : 0;
+}
+
 }
 
 TPaintingBudget::TPaintingBudget(const QRectF& picture, int64_t documentBytes)
@@ -86,6 +94,8 @@ bool TPaintingBudget::TakeStroke(const QPainterPath& line, const QPen& pen) {
     const double width = std::max(pen.widthF(), 1.0), reach = width / 2;
     const QRectF box = line.controlPointRect().adjusted(-reach, -reach, reach, reach);
     const int weight = pen.color().alpha() == 255 ? 1 : TranslucentWeight;
+    if (pen.widthF() > 1 && !Take(DashesIn(line, pen), DashWeight))
+        return false;
     // A line has an edge on either side. The thinnest lines are drawn from point to point.
     return Take(std::min(SeenOf(box), LengthOf(line) * width), weight) &&
            TakeEdges(line, 2 * weight, width <= 1);
