@@ -31,9 +31,12 @@ static std::unique_ptr<TStream> UnpackArchive(T7zInArchive& outer, int index, in
     return unpacked;
 }
 
+int64_t TArchiveSource::Size() const {
+    return Stream ? Stream->Size() : GetFileSizeByName(File);
+}
+
 TOpenArchive TArchiveSource::Open() const {
     constexpr int MostNested = 8;
-    const int64_t size = Stream ? Stream->Size() : GetFileSizeByName(File);
     TOpenArchive opened{Stream ? std::make_unique<T7zInArchive>(*Stream, Password)
                                : std::make_unique<T7zInArchive>(File, Password),
                         Member};
@@ -47,8 +50,9 @@ TOpenArchive TArchiveSource::Open() const {
         if (!inner || inner->InnerPath.isEmpty())
             break;
         name += '/' + inner->ArchiveFile;
-        opened = {std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, size), name, Password),
-                  inner->InnerPath.mid(1)};
+        opened = {
+            std::make_unique<T7zInArchive>(UnpackArchive(*opened.Archive, index, Size()), name, Password),
+            inner->InnerPath.mid(1)};
     }
     return opened;
 }

@@ -21,6 +21,7 @@ struct TArchiveSource {
     TArchiveSource(const QString& path, const QString& password);
     TArchiveSource(TStream& stream, const QString& password) : Stream(&stream), Password(password) {}
 
+    int64_t Size() const; // of the outermost archive, in bytes
     // Opens the innermost archive on the path. An archive that is a member itself is unpacked into a
     // temporary file.
     TOpenArchive Open() const;

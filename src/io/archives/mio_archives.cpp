@@ -44,9 +44,6 @@ static void Load(TPixolanMIO& io, const TArchiveSource& source) {
     const TOpenArchive opened = source.Open();
     T7zInArchive& archive = *opened.Archive;
     const bool isNamed = !source.Member.isEmpty();
-    int64_t size = 0;
-    for (int index = 0; index < archive.ItemCount(); ++index)
-        size += std::max<int64_t>(archive.Item(index).Size, 0);
     const auto read = [&](TPXImageRead& image) {
         const int index = isNamed ? archive.FindItemByPath(opened.Member) : image.Index;
         io.SetAborting(!ReadMember(archive, index, image));
@@ -55,7 +52,7 @@ static void Load(TPixolanMIO& io, const TArchiveSource& source) {
                 DescribeMember(*view, idx, archive.Item(index), index);
         };
     };
-    io.LoadImages(0, isNamed ? 1 : archive.ItemCount(), read, size);
+    io.LoadImages(0, isNamed ? 1 : archive.ItemCount(), read, source.Size());
     if (!isNamed && !archive.IsComplete())
         io.SetAborting(true);
 }
