@@ -559,7 +559,7 @@ public:
                             const TPXPrintHeading& heading = {}, int previewPage = 0);
     // Returns the component's bitmap itself, which it still owns, or a copy with the layers merged and the
     // annotations drawn. Nothing when there is no bitmap or the operation was cancelled.
-    std::optional<TPXPrintPicture> PreparePrintPicture(TPXPrintContent content);
+    std::optional<TPXPrintPicture> PreparePrintBitmap(TPXPrintContent content);
     TIOPrintPreviewParams& PrintPreviewParams() { return fPrintPreviewParams; }
     // The log file is shared by the whole program. Setting its name clears the file.
     static QString PrintLogFile();

@@ -385,7 +385,7 @@ void TEditorWindow::PrintPages(bool asThumbnails) {
         return;
     TPixolanMView pages;
     const int shown = fView.IO().Params().ImageIndex();
-    const auto changed = fView.Modified() ? fView.IO().PreparePrintPicture({.Layers = true}) : std::nullopt;
+    const auto changed = fView.Modified() ? fView.IO().PreparePrintBitmap({.Layers = true}) : std::nullopt;
     if (fView.Modified() && !changed) // the user has cancelled
         return;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {

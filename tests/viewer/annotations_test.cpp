@@ -96,7 +96,7 @@ TEST_F(Annotations, StayOnTheirPartOfAPageThatIsTurnedInAView) {
     EXPECT_EQ(fOther.PXBitmap()->Pixels(11, 51), (TRGB{0, 0, 255}));
     EXPECT_EQ(fOther.PXBitmap()->Pixels(39, 89), (TRGB{0, 0, 255}));
 
-    const auto printed = fView.IO().PreparePrintPicture({.Annotations = true})->Bitmap;
+    const auto printed = fView.IO().PreparePrintBitmap({.Annotations = true})->Bitmap;
     EXPECT_EQ(printed->Pixels(11, 51), (TRGB{0, 0, 255}));
 }
 

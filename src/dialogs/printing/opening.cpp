@@ -41,7 +41,7 @@ std::optional<TPXPrintPicture> PrepareWithCancel(TPixolanIO& io, QWidget* window
             if (!io.Fire(goesOn, percent))
                 io.SetAborting(true);
         });
-    return io.PreparePrintPicture(content);
+    return io.PreparePrintBitmap(content);
 }
 
 // The form identifies images by their index, which would shift if files were added or removed meanwhile.

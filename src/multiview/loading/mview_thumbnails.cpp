@@ -201,7 +201,7 @@ void TPXCustomMView::MakeThumbnail(int idx, TSize box) {
             TPixolanIO io;
             CopyToPXBitmap(idx, *io.PXBitmap(), true);
             io.AssignParams(*fList->Params(idx));
-            reduce(*io.PreparePrintPicture({.Annotations = true})->Bitmap);
+            reduce(*io.PreparePrintBitmap({.Annotations = true})->Bitmap);
         } else if (HasPixels(idx)) {
             reduce(*TPXLentImage(*fList, idx));
         } else if (std::optional<TEntryRequest> request = RequestFor(idx, box)) {

@@ -54,7 +54,7 @@ std::unique_ptr<TPXImageLayer> MergedForPrint(TPixolanIO& io, TPixolanView& view
 
 }
 
-std::optional<TPXPrintPicture> TPixolanIO::PreparePrintPicture(TPXPrintContent content) {
+std::optional<TPXPrintPicture> TPixolanIO::PreparePrintBitmap(TPXPrintContent content) {
     WaitThreads(false);
     if (!PrepareBitmap(false, {}, false))
         return std::nullopt;
@@ -88,7 +88,7 @@ int TPixolanIO::PrintImage(TCanvas* canvas, const TPXPrintLayout& layout, TPXPri
                            const TPXPrintHeading& heading, bool autoOrient,
                            const std::function<bool(int percent)>& goesOn) {
     WriteDebugLog("TPixolanIO.PrintImage: begin");
-    const auto picture = PreparePrintPicture(content);
+    const auto picture = PreparePrintBitmap(content);
     if (!picture)
         return 0;
     const int pages = PrintImageEx(*picture, canvas, {}, layout, heading, true, -1, autoOrient, goesOn);
@@ -104,7 +104,7 @@ int TPixolanIO::PrintImage(double margins, TPXVerticalPos verticalPos, TPXHorizo
 
 void TPixolanIO::PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, double gammaCorrection,
                                TPXPrintContent content) {
-    const auto picture = PreparePrintPicture(content);
+    const auto picture = PreparePrintBitmap(content);
     if (!picture)
         return;
     std::optional<TPrintJob> job;
@@ -120,7 +120,7 @@ void TPixolanIO::PrintImagePos(TCanvas* canvas, const TPXPrintRectangle& place, 
 int TPixolanIO::PreviewPrintImage(TBitmap& destination, TSize maximum, TPrinter* printer,
                                   const TPXPrintLayout& layout, TPXPrintContent content,
                                   const TPXPrintHeading& heading, int previewPage) {
-    const auto picture = PreparePrintPicture(content);
+    const auto picture = PreparePrintBitmap(content);
     return picture
                ? PreviewPrintImageEx(*picture, destination, maximum, printer, layout, heading, previewPage)
                : 0;
