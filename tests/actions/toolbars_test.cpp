@@ -362,6 +362,13 @@ TEST_F(HoverToolbars, StandAboveTheSelectionWhileThereIsOne) {
     EXPECT_EQ(IDs(view.Toolbar()->Toolbar()), "1012 1013 1014 | 1025 1026 | 1031");
     EXPECT_TRUE(ActionOf(view.Toolbar()->Toolbar(), 1013).shortcut().isEmpty());
 
+    view.Select(50, 60, 200, 160);
+    for (const bool underMouse : {true, false}) {
+        view.Toolbar()->setAttribute(Qt::WA_UnderMouse, underMouse);
+        view.Toolbar()->Reposition();
+        EXPECT_EQ(view.Toolbar()->geometry() == place, underMouse);
+    }
+
     view.Deselect();
     EXPECT_TRUE(WaitUntil([&] { return view.Toolbar()->isHidden(); }));
     EXPECT_EQ(events, (std::vector{pxhtShow, pxhtHide}));

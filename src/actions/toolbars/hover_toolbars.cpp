@@ -97,6 +97,9 @@ void TPXHoverToolbar::Arrange() {
     const QSize frame(2 * Frame, 2 * Frame);
     fToolbar->resize(fToolbar->sizeHint().boundedTo(WorkAreaOf(*fToolbar->Attached()).size() - frame));
     resize(fToolbar->size() + frame);
+    // A button that makes a text larger would otherwise move away from the mouse with each click.
+    if (isVisible() && underMouse())
+        return;
     const QRect place(Place(*fToolbar->Attached()), size());
     if (std::exchange(fPlace, place) != place)
         setGeometry(place);
