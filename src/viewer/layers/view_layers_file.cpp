@@ -1,8 +1,8 @@
 // Saving and loading layers files, and importing the layers of other files.
 #include <algorithm>
 #include <map>
+#include <set>
 
-#include <QSet>
 #include <QUuid>
 
 #include "codecs/color_conversion.h"
@@ -167,17 +167,20 @@ void TPixolanView::TakeLoadedLayers(std::vector<std::unique_ptr<TPXLayer>> layer
         std::erase(going, 0);
     const TLayers gone = TakeLayers(going);
     // New groups stay together, and apart from the existing ones.
-    std::map<int, int> groups{{0, 0}};
-    QSet<QUuid> taken; // GiveOwnIdentity would compare each layer with all others
+    std::map<int, int> groups;
+    std::set<QUuid> taken; // GiveOwnIdentity would compare each layer with all others
     for (const std::shared_ptr<TPXLayer>& layer : fLayers)
         taken.insert(layer->Guid());
     for (std::unique_ptr<TPXLayer>& layer : layers) {
-        if (taken.contains(layer->Guid()))
+        if (!taken.insert(layer->Guid()).second)
             layer->SetGuid(QUuid::createUuid());
-        taken.insert(layer->Guid());
         layer->SetOwner(this);
-        if (append)
-            layer->StoreGroupIndex(groups.try_emplace(layer->GroupIndex(), NewGroupIndex()).first->second);
+        if (append && layer->GroupIndex() != 0) {
+            const auto [group, isNew] = groups.try_emplace(layer->GroupIndex());
+            if (isNew)
+                group->second = NewGroupIndex();
+            layer->StoreGroupIndex(group->second);
+        }
         fLayers.push_back(std::move(layer));
     }
     LayersWillChange();
