@@ -94,9 +94,12 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
     const QPainterPath scribble = LongLines(700, 4000);
     for (int i = 0; i < scribble.elementCount(); ++i)
         points.push_back({scribble.elementAt(i).x, scribble.elementAt(i).y});
-    const TProcessorTime taken;
-    canvas.PolygonD(points);
-    EXPECT_LT(taken.Seconds(), 15); // it once took a minute
+    for (const TPenStyle style : {psSolid, psDot}) {
+        canvas.Pen().SetStyle(style);
+        const TProcessorTime taken;
+        canvas.PolygonD(points);
+        EXPECT_LT(taken.Seconds(), 15) << style; // it once took a minute
+    }
 }
 
 TEST(FigurePainting, ThousandsOfDashesArePaintedAtOnceAndLookAsThePainterMakesThem) {

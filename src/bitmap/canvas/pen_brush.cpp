@@ -186,6 +186,19 @@ QPen TPXPen::ToQPen() const {
     return pen;
 }
 
+// Returns the length of the lines that may be visible, or more.
+static double LengthInSight(const QPainter& painter, const QPainterPath& line) {
+    const QRectF window = painter.transform().inverted().mapRect(QRectF(painter.window()));
+    double length = 0;
+    for (int i = 1; i < line.elementCount(); ++i) {
+        const QPointF from = line.elementAt(i - 1), to = line.elementAt(i);
+        if (QRectF(from, to).normalized().adjusted(-1, -1, 1, 1).intersects(window))
+            length +=
+                std::min(std::hypot(to.x() - from.x(), to.y() - from.y()), window.width() + window.height());
+    }
+    return length;
+}
+
 void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
     QPen pen = ToQPen();
     if (fLineStartCap == fLineEndCap && IsPlainCap(fLineStartCap)) {
@@ -193,9 +206,13 @@ void TPXPen::Stroke(QPainter& painter, const QPainterPath& path) const {
             return StrokeFigure(painter, path, pen);
         // The painter makes only the dashes that are visible and miscounts the others, so that they would
         // jump when the picture is scrolled. It is used only for lines that are practically endless.
-        constexpr double endless = 1e5; // widths
-        if (path.length() > endless * pen.widthF())
-            return painter.strokePath(path, pen);
+        constexpr double endless = 5e5; // widths
+        if (path.length() > endless * pen.widthF()) {
+            if (LengthInSight(painter, path) < endless * pen.widthF())
+                return painter.strokePath(path, pen);
+            pen.setStyle(Qt::SolidLine); // the dashes of such a scribble would take minutes
+            return StrokeFigure(painter, path, pen);
+        }
         return FillFigure(painter, QPainterPathStroker(pen).createStroke(path), pen.brush());
     }
     // Line and caps are filled as one area, because a transparent pen must not count twice where they

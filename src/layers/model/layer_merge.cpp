@@ -200,7 +200,7 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
         const TDPoint fitting(double(box.Width()) / layer.Width(), double(box.Height()) / layer.Height());
         const double own = double(PartToDraw(layer, fitting, how).Area()),
                      seen = isCropped ? std::max(double(area.Area()), StoredPixels(layer)) : own,
-                     most = std::max(MostRenderedPixels, 4 * seen);
+                     most = std::max(MostRenderedPixels * std::min(scale * scale, 1.0), 4 * seen);
         if (own > most)
             return PartOfLook(masked, scale, std::sqrt(most / own), how, area);
         // Feathering leaves the less of thin letters the more pixels they have.
