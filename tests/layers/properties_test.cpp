@@ -98,14 +98,17 @@ TEST(LayerFeatures, DependOnWhatTheLayerShows) {
 }
 
 TEST(LayerFeatures, AdjustTheText) {
-    const auto text = LayerWith(pxlkText, "Text=Words|FontSize=12|AutoSize=1");
-    const int width = text->Width();
-    text->SetTextProperties(pxtaToggleStyle, fsBold);
-    EXPECT_GT(text->Width(), width);
-    text->SetTextProperties(pxtaToggleStyle, fsBold);
-    EXPECT_EQ(text->Width(), width);
-    text->SetTextProperties(pxtaAdjustFontSize, -12);
-    EXPECT_EQ(text->Font()->Size(), 1);
+    for (const char* words : {"Text=Words", R"(EnableFormatting=1|RichText={\rtf1\fs24 Wo{\i rds}})"}) {
+        const auto layer = LayerWith(pxlkText, QString("%1|FontSize=12|AutoSize=1").arg(words));
+        auto& text = static_cast<TPXTextLayer&>(*layer);
+        const int width = text.Width();
+        text.SetTextProperties(pxtaToggleStyle, fsBold);
+        EXPECT_GT(text.Width(), width) << words;
+        text.SetTextProperties(pxtaToggleStyle, fsBold);
+        EXPECT_EQ(text.Width(), width) << words;
+        text.SetTextProperties(pxtaAdjustFontSize, -12);
+        EXPECT_EQ(text.LetterHeight(), 1) << words;
+    }
 }
 
 TEST(LayerNames, DescribeAndMeasure) {

@@ -1,4 +1,6 @@
 // What toolbars and editors may offer for each kind of layer, and what they do to its text.
+#include <algorithm>
+
 #include "bitmap/shapes/shapes.h"
 #include "foundation/desktop/dialogs.h"
 #include "foundation/pxwords.h"
@@ -9,6 +11,8 @@
 #include "layers/kinds/text_layer.h"
 #include "layers/kinds/text_place.h"
 #include "layers/model/layer_limits.h"
+#include "layers/rich_edit/text_ranges.h"
+#include "layers/rich_text/rich_text.h"
 
 namespace pixolan {
 
@@ -55,6 +59,30 @@ void AdjustFont(TFont& font, TPXTextAdjustment adjust, int value, bool mayPrompt
     } else if (adjust == pxtaPromptForFontSize && mayPrompt) {
         PromptForFontSize(font);
     }
+}
+
+// Changes all letters in the way in which `change` changes the font of the first one. They may differ.
+template <typename Change>
+void AdjustLetters(TPXTextLayer& layer, Change change) {
+    TPXRichText text;
+    TPXCharStyle old;
+    old.SetFont(*layer.Font());
+    text.SetDefaultStyle(old);
+    text.SetRTFText(layer.RichText());
+    TFont font = CharStyleOf(FormatAt(text.Document(), 0)).Font();
+    old.SetFont(font);
+    change(font);
+    TPXCharStyle wanted = old;
+    wanted.SetFont(font);
+    if (wanted == old)
+        return;
+    RestyleRange(text.Document(), 0, text.Length(), [&](TPXCharStyle& style) {
+        style.Size = std::clamp(style.Size + wanted.Size - old.Size, TwipsPerPoint, LongestTwips);
+        style.Name = wanted.Name != old.Name ? wanted.Name : style.Name;
+        style.Color = wanted.Color != old.Color ? wanted.Color : style.Color;
+        style.SetStyles(style.Styles() - (old.Styles() - wanted.Styles()) + (wanted.Styles() - old.Styles()));
+    });
+    layer.SetRichText(text.RTFText());
 }
 
 }
@@ -152,7 +180,10 @@ void TPXTextLayer::SetTextProperties(TPXTextAdjustment adjust, int value) {
         SetAlignment(AlignmentOfLines());
         SetEnableFormatting(false);
     }
-    TPXLayer::SetTextProperties(adjust, value);
+    if (IsFormatted())
+        AdjustLetters(*this, [&](TFont& font) { AdjustFont(font, adjust, value, fOwner != nullptr); });
+    else
+        TPXLayer::SetTextProperties(adjust, value);
     if (fAutoSize) // the box has grown from its corner
         place.Restore(*this);
 }

@@ -123,15 +123,7 @@ void TPXTextAttributes::Assign(const TPXTextAttributes& source) {
 }
 
 void TPXTextAttributes::AssignTo(TFont& font) const {
-    const TPXCharStyle style = Read();
-    TFont result;
-    result.SetColor(style.Color);
-    result.SetName(style.Name);
-    result.SetCharset(style.Charset);
-    result.SetStyle(style.Styles());
-    result.SetSize(std::max(style.Size / TwipsPerPoint, 1));
-    result.SetPitch(style.Pitch);
-    font = result;
+    font = Read().Font();
 }
 
 void TPXTextAttributes::SetName(const QString& name) {

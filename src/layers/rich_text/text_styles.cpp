@@ -165,6 +165,17 @@ void TPXCharStyle::SetStyles(TFontStyles styles) {
         Underline = styles.Has(fsUnderline) ? utSolid : utNone;
 }
 
+TFont TPXCharStyle::Font() const {
+    TFont font;
+    font.SetColor(Color);
+    font.SetName(Name);
+    font.SetCharset(Charset);
+    font.SetStyle(Styles());
+    font.SetSize(std::max(Size / TwipsPerPoint, 1));
+    font.SetPitch(Pitch);
+    return font;
+}
+
 void TPXCharStyle::SetFont(const TFont& font) {
     Name = font.Name().left(31);
     Size = std::clamp(std::abs(font.Size()), 1, LongestTwips / TwipsPerPoint) * TwipsPerPoint;

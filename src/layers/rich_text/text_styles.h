@@ -80,6 +80,7 @@ struct TPXCharStyle {
 
     TFontStyles Styles() const;
     void SetStyles(TFontStyles styles);
+    TFont Font() const;
     void SetFont(const TFont& font);
     friend bool operator==(const TPXCharStyle&, const TPXCharStyle&) = default;
 };
