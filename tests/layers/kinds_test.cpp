@@ -285,7 +285,8 @@ TEST(TextLayer, KeepsItsLinesWhenItsBoxFollowsThem) {
             TPXTextLayer reopened(&view);
             reopened.LoadFromStream(file);
             EXPECT_TRUE(Rendering(reopened)->Equals(*Rendering(text))) << keepsLines << maxWidth;
-            EXPECT_EQ(reopened.MaxWidth(), 120) << "earlier versions wouldn't keep the lines";
+            EXPECT_EQ(reopened.MaxWidth(), maxWidth) << "larger letters would break the line";
+            EXPECT_TRUE(file.Bytes().endsWith(QByteArray("\x78\0\0\0", 4))) << "other programs need a width";
         }
     }
 }

@@ -61,7 +61,8 @@ void AdjustFont(TFont& font, TPXTextAdjustment adjust, int value, bool mayPrompt
     }
 }
 
-// Changes all letters in the way in which `change` changes the font of the first one. They may differ.
+// Changes all letters in the way in which `change` changes the font of the first one. Letters that are larger
+// or bolder than others remain so.
 template <typename Change>
 void AdjustLetters(TPXTextLayer& layer, Change change) {
     TPXRichText text;

@@ -23,14 +23,15 @@ void TransferOldRuler(TPXLayerRecord& record, TPXRulerMode& mode, TPXUnits& unit
 }
 
 // Programs that don't know kept lines read any value but `No` as AutoSize.
-void TransferAutoSize(TPXLayerRecord& record, bool& autoSize, bool& keepsLines) {
-    enum : uint8_t { No, Yes, YesWithKeptLines };
-    uint8_t stored = !autoSize ? No : keepsLines ? YesWithKeptLines : Yes;
+void TransferAutoSize(TPXLayerRecord& record, bool& autoSize, bool& keepsLines, bool& hasLineLimit) {
+    enum : uint8_t { No, Yes, YesWithKeptLines, YesWithLineLimit };
+    uint8_t stored = !autoSize ? No : !keepsLines ? Yes : !hasLineLimit ? YesWithKeptLines : YesWithLineLimit;
     record.Plain(stored);
     if (!record.IsReading())
         return;
     autoSize = stored != No;
-    keepsLines = stored == YesWithKeptLines;
+    hasLineLimit = stored == YesWithLineLimit;
+    keepsLines = hasLineLimit || stored == YesWithKeptLines;
 }
 
 void CheckExtent(const TPXLayerRecord& record, const TDRect& bounds) {
@@ -194,7 +195,8 @@ void TPXTextLayer::TransferFields(TPXLayerRecord& record) {
     }
     record.Shape(fBorderShape, pxsRectangle);
     record.Field(*fFont);
-    TransferAutoSize(record, fAutoSize, fKeepsLines);
+    bool keepsLineLimit = HasFixedLines() && LineLimit() > 0;
+    TransferAutoSize(record, fAutoSize, fKeepsLines, keepsLineLimit);
     record.Field(fReadOnly);
     record.Ordinal(fAlignment, pxjLeft);
     record.Ordinal(fLayout, pxlTop);
@@ -213,13 +215,11 @@ void TPXTextLayer::TransferFields(TPXLayerRecord& record) {
         record.Field(fTextOffsetY, LargestFraction);
     }
     if (version >= 13600) {
-        // In files, kept lines have a MaxWidth instead: earlier versions of the program would ignore a
-        // LineLimit.
-        int maxWidth =
-            HasFixedLines() && !IsMemoryVersion(version) && LineLimit() > 0 ? LineLimit() : fMaxWidth;
+        // Programs that don't know kept lines would ignore their LineLimit, but follow a MaxWidth.
+        int maxWidth = keepsLineLimit ? LineLimit() : fMaxWidth;
         record.Field(maxWidth);
         if (record.IsReading())
-            fMaxWidth = maxWidth;
+            fMaxWidth = keepsLineLimit && maxWidth > 1 ? -maxWidth : maxWidth;
     }
 }
 
