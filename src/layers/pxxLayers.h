@@ -75,8 +75,9 @@ public:
     // before the next layer renders.
     virtual TPXBitmap* GetBitmap();
     TPXBitmap* Bitmap() { return GetBitmap(); }
-    // Returns what a drawn layer lets through as a mask, in px8g.
-    std::unique_ptr<TPXBitmap> DrawnMask();
+    // Returns what a drawn layer lets through as a mask, in px8g, with `scale` pixels for each of the
+    // picture.
+    std::unique_ptr<TPXBitmap> DrawnMask(double scale = 1);
     // Whether a part of the layer can be drawn without the rest. Handlers need the whole figure.
     virtual bool CanDrawPart() const;
     // A `width` or `height` below 1 stands for the layer's own. Creates `dest` if it is null.

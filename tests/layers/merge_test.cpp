@@ -2,6 +2,7 @@
 #include "foundation/colors/color_spaces.h"
 #include "look_samples.h"
 #include "platform/graphics/canvas.h"
+#include "support/processor_time.h"
 #include "viewer/pixolanview.h"
 
 using namespace pixolan;
@@ -167,6 +168,20 @@ TEST(LayerMerge, CountsTheRowsOfThePictureAtEachScale) {
     for (int y = 0; y < 18; ++y)
         EXPECT_EQ(PixelAt(*printed->Bitmap(), 7, y), PixelAt(*own->Bitmap(), 2, y / 3)) << y;
     EXPECT_NE(PixelAt(*own->Bitmap(), 2, 0), PixelAt(*own->Bitmap(), 2, 1));
+}
+
+TEST(LayerMerge, InAThumbnailLargeMasksCostLittle) {
+    TPixolanView view;
+    view.Assign(TPXBitmap(4000, 4000, clWhite));
+    for (int i = 0; i < 60; ++i)
+        for (const char* properties : {"IsMask=0", "IsMask=1|Visible=0"}) {
+            view.LayersAdd(pxsEllipse, TRect{0, 0, 4000, 4000}, clRed, 0, clRed);
+            Change(*view.CurrentLayer(), properties);
+        }
+    TPXBitmap thumbnail;
+    const TProcessorTime taken;
+    view.LayersSaveMergedTo(thumbnail, false, {}, {200, 200});
+    EXPECT_LT(taken.Seconds(), 5);
 }
 
 // Only the layers above the background are cropped to it and blended with it.

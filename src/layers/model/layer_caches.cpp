@@ -183,9 +183,10 @@ bool TPXLayer::CanDrawPart() const {
     return !OwnBitmap() && !(fOwner && fOwner->HasBeforeDrawLayer());
 }
 
-std::unique_ptr<TPXBitmap> TPXLayer::DrawnMask() {
+std::unique_ptr<TPXBitmap> TPXLayer::DrawnMask(double scale) {
     std::unique_ptr<TPXBitmap> figure;
-    CopyToBitmap(figure, Width(), Height(), !fOwner || fOwner->EnableAlphaChannel(), false);
+    const auto pixels = [=](int length) { return int(std::ceil(length * scale)); };
+    CopyToBitmap(figure, pixels(Width()), pixels(Height()), !fOwner || fOwner->EnableAlphaChannel(), false);
     std::unique_ptr<TPXBitmap> mask = MaskOf(*figure);
     if (fMaskInverted)
         mask->Negative();

@@ -89,7 +89,8 @@ private:
 };
 
 void ApplyMask(TPlacedBitmap& look, const TPXLayer& layer, TPXLayer& mask, double detail) {
-    const std::unique_ptr<TPXBitmap> drawn = mask.Kind() == pxlkImage ? nullptr : mask.DrawnMask();
+    const std::unique_ptr<TPXBitmap> drawn =
+        mask.Kind() == pxlkImage ? nullptr : mask.DrawnMask(std::min(detail, 1.0));
     const TPXBitmap* values = drawn ? drawn.get() : mask.Bitmap();
     if (values->IsEmpty())
         return;
