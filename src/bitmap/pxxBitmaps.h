@@ -686,6 +686,7 @@ public:
     bool IsAllBlack() const;
     bool IsBlank() const; // all pixels are alike
     bool IsGrayScale(int tolerance = 0) const;
+    bool IsBlackAndWhite() const; // without greys, as scanned letters often are
     bool IsPaletteNull() const;
     bool IsSize(int width, int height, TPXPixelFormat format = pxNull) const;
     // Returns lower-case hexadecimal digits. With `samples` above 0, only that many bytes are read.

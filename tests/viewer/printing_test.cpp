@@ -135,7 +135,7 @@ TEST(Printing, FiguresOnASmallPictureAreSharp) {
         view.IO().PrintImage(nullptr, EightByTen(pxsFitToPage), {.Layers = withFigure});
         return printed.Pages().value(0).copy(10, 20, 150, 150);
     };
-    for (const auto& [format, color] : {std::pair(px24RGB, clRed), std::pair(px1g, clBlack)}) {
+    for (const auto& [format, color] : {std::pair(px24RGB, clRed), {px24RGB, clBlack}, {px1g, clBlack}}) {
         view.PXBitmap()->FillRect(0, 0, 9, 9, color);
         view.PXBitmap()->SetPixelFormat(format);
         EXPECT_LT(Difference(corner(true), corner(false)).Share, 0.01) << format;

@@ -74,6 +74,16 @@ bool TPXBitmap::IsGrayScale(int tolerance) const {
     return true;
 }
 
+bool TPXBitmap::IsBlackAndWhite() const {
+    if (fPixelFormat != px8g && fPixelFormat != px24RGB)
+        return fPixelFormat == px1g;
+    for (int y = 0; y < fHeight; ++y)
+        if (const uint8_t* row = Scanline(y); std::any_of(
+                row, row + PixelBytes(*this), [](uint8_t sample) { return sample != 0 && sample != 255; }))
+            return false;
+    return IsGrayScale();
+}
+
 bool TPXBitmap::IsPaletteNull() const {
     return std::all_of(fRGBPalette.begin(), fRGBPalette.end(), [](TRGB color) { return color == TRGB{}; });
 }

@@ -182,7 +182,7 @@ TMergePart MergePartOf(const TMaskedLayer& masked, const TMergeSettings& setting
                      .CastsShadow = castsShadow,
                      .Colors = settings.Colors};
     // The edges of scanned letters stay black and white, as printers turn greys into a raster.
-    if (scale > 1 && bitmap && bitmap->PixelFormat() == px1g)
+    if (scale > 1 && bitmap && !bitmap->HasAlphaChannel() && bitmap->IsBlackAndWhite())
         how.Filter = rfNone;
     if (isCropped && layer.CanDrawPart()) {
         how.Seen = *background;
