@@ -13,9 +13,14 @@ namespace pixolan {
 // on a busy machine.
 inline bool WaitUntil(const std::function<bool()>& condition) {
     QElapsedTimer time;
-    for (time.start(); time.elapsed() < 60'000 && !condition(); QThread::msleep(1))
+    time.start();
+    while (!condition()) { // isn't asked again once it holds, as it may hold for a moment only
+        if (time.elapsed() >= 60'000)
+            return false;
         QCoreApplication::processEvents();
-    return condition();
+        QThread::msleep(1);
+    }
+    return true;
 }
 
 }
