@@ -10,12 +10,12 @@
 
 namespace pixolan {
 
-// A blur reaches 100 pixels at most.
-inline constexpr double LargestBlur = 100;
+// How far a blur reaches at most, in pixels
+inline constexpr double BlurReach = 100;
 
 // Returns the radius of a blur that is as wide as one of the given radius, but has room to fade out.
 inline double WidthOfBlur(double radius) {
-    const double end = LargestBlur / std::max(radius, 1.0),
+    const double end = BlurReach / std::max(radius, 1.0),
                  height = std::exp(-end * end / 2) * std::numbers::sqrt2 * std::numbers::inv_sqrtpi;
     return radius * std::sqrt(1 - end * height / std::erf(end / std::numbers::sqrt2));
 }
@@ -29,9 +29,9 @@ inline TShadow ScaledShadow(const TPXVSoftShadow& effect, double scale) {
     };
     const double mostReduction = std::max(std::floor(scale), 1.0);
     const double own = std::trunc(effect.Radius),
-                 radius = scale < 1 ? WidthOfBlur(std::clamp(own, 0.0, LargestBlur)) * scale
+                 radius = scale < 1 ? WidthOfBlur(std::clamp(own, 0.0, BlurReach)) * scale
                                     : std::clamp(own * scale, 0.0,
-                                                 std::min(LargestBlur * mostReduction, largestRadius));
+                                                 std::min(BlurReach * mostReduction, largestRadius));
     return {offset(effect.OffsetX()), offset(effect.OffsetY()), radius, effect.ShadowColor,
             int(std::clamp(std::ceil(radius / wholeBlur), 1.0, mostReduction))};
 }
