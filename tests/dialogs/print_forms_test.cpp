@@ -328,6 +328,11 @@ TEST_F(PrintForms, TheChosenPagesOfADocumentArePrinted) {
         });
         user.start(1);
         EXPECT_EQ(Printer().ExecutePrintDialog(nullptr, 9, 6), pages);
+        if (pages) {
+            Printer().BeginDoc();
+            Printer().Abort();
+            EXPECT_TRUE(Printer().NeedsSetup()) << "The file was chosen for one job.";
+        }
     }
 }
 

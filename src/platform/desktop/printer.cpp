@@ -216,6 +216,7 @@ std::optional<std::vector<int>> TPrinter::ExecutePrintDialog(QWidget* parent, in
             return device.AskForJob(parent, file, pageCount, currentPage, chosen);
         }))
         return std::nullopt;
+    fIsChosenForNextJob = true;
     return chosen;
 }
 
@@ -237,12 +238,12 @@ QPainter* TPrinter::KeptPainter() {
 
 void TPrinter::BeginDoc() {
     CheckPrinting(false);
+    auto abort = qScopeGuard([this] { Abort(); });
     TPrinterSettings settings = Settings();
     settings.Title = fTitle;
     if (settings.OutputFile.isEmpty())
         RequirePrinter(settings.PrinterName);
     fPainter.reset(new QPainter);
-    auto abort = qScopeGuard([this] { Abort(); });
     if (!settings.OutputFile.isEmpty()) {
         fOutput = std::make_unique<TFileReplacement>(settings.OutputFile);
         settings.OutputFile = fOutput->Name();
@@ -292,6 +293,8 @@ void TPrinter::Abort() {
     fPageNumber = 0;
     fDevice.reset();
     fOutput.reset();
+    if (std::exchange(fIsChosenForNextJob, false))
+        GiveUpChosenJob();
 }
 
 TPrinter& Printer() {

@@ -63,8 +63,9 @@ public:
     // that was chosen in the dialog already holds an earlier job. The dialog then proposes a file beside it,
     // named after the title.
     bool NeedsSetup() const;
-    // In the dialogs, the user chooses a file and a number of copies for one job only. This method must be
-    // called when that job is cancelled, so that the next one doesn't use them without asking.
+    // In the dialogs, the user chooses a file and a number of copies for one job only. After the print setup,
+    // this method must be called when that job is cancelled, so that the next one doesn't use them without
+    // asking.
     void GiveUpChosenJob();
     // Shows the desktop's dialog for printing a document. Returns the chosen pages, counted from 0 like
     // `currentPage`; nothing when the user cancels.
@@ -113,7 +114,8 @@ private:
     bool fIsPaperChosen = false, fIsPaperConfirmed = false;
     QString fConfirmedFile; // the file that the user has allowed one job to write
     bool fIsConfirmedFileUsed = false;
-    int fUsualCopies = 1; // unless the user chooses others for one job
+    int fUsualCopies = 1;             // unless the user chooses others for one job
+    bool fIsChosenForNextJob = false; // in the dialog for printing a document, which doesn't stay open
 };
 
 // The program's printer. It is destroyed with the application object.
