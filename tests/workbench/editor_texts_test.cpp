@@ -401,6 +401,12 @@ TEST_F(EditorWindow, ATitleStaysOneLineWithLargerLettersWhileThePictureHasRoom) 
         }
 }
 
+TEST_F(EditorWindow, TheKeyForLargerLettersChangesNothingWhenNoTitleIsSelected) {
+    hand.held = Qt::ControlModifier;
+    hand.Key(Qt::Key_Period);
+    EXPECT_FALSE(view.Proc().CanUndo());
+}
+
 TEST_F(EditorWindow, TheWheelLeavesTheTextThatIsWrittenInTheScaleOfThePicture) {
     PXGlobalSettings().SetDefaultLayerEnableFormatting(true);
     view.SetMouseInteractLayers({mlCreateTextLayers});

@@ -119,7 +119,7 @@ public:
     }
 
     bool HandleBorder() {
-        if (!Layer().SupportsFeature(pxlfBorder))
+        if (!IsEditable() || !Layer().SupportsFeature(pxlfBorder))
             return false;
         const int step = Is(pxksIncreaseBorder) ? 1 : Is(pxksDecreaseBorder) ? -1 : 0;
         if (step != 0)
