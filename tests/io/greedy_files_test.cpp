@@ -581,6 +581,17 @@ TEST(GreedyFiles, DashesCostMoreThanTheLineThatTheyMake) {
     }
 }
 
+TEST(GreedyFiles, APlanMayBeHatchedWithThousandsOfDottedLines) {
+    QPainterPath line;
+    line.lineTo(720, 720);
+    const QPen pen(Qt::black, 2.4, Qt::DotLine);
+    constexpr int lines = 8000, bytesOfLine = 44;
+    TPaintingBudget budget({0, 0, 8000, 5600}, lines * bytesOfLine);
+    for (int i = 0; i < lines; ++i)
+        budget.TakeStroke(line, pen);
+    EXPECT_FALSE(budget.IsSpent());
+}
+
 TEST(GreedyFiles, TheMembersOfAnArchiveAreListedOnce) {
     const TPackedFiles file;
     const TProcessorTime taken;

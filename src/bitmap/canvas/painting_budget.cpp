@@ -10,7 +10,7 @@ namespace {
 
 constexpr double FreeFills = 20; // times the whole picture
 constexpr int TranslucentWeight = 3, ImageWeight = 5, EnlargedWeight = 60, EdgeWeight = 500,
-              EasyEdgeWeight = 20, DashWeight = 10'000;
+              EasyEdgeWeight = 20, DashWeight = 5'000;
 constexpr double FreeEdge = 10;     // a document with many short edges is long, and has a larger budget
 constexpr int MostPointsOfEasy = 5; // such as a line or a rectangle, which is painted quickly
 
