@@ -107,7 +107,7 @@ TEST(LayerFeatures, AdjustTheText) {
         text.SetTextProperties(pxtaToggleStyle, fsBold);
         EXPECT_EQ(text.Width(), width) << words;
         text.SetTextProperties(pxtaAdjustFontSize, -12);
-        EXPECT_EQ(text.LetterHeight(), 1) << words;
+        EXPECT_EQ(int(text.LetterHeight()), 1) << words;
     }
 }
 

@@ -401,6 +401,35 @@ TEST_F(EditorWindow, ATitleStaysOneLineWithLargerLettersWhileThePictureHasRoom) 
         }
 }
 
+// Letters don't become wider in quite the same proportion as they become higher.
+TEST_F(EditorWindow, ATitleThatJustFitsOneLineDoesSoAtEachSize) {
+    PXGlobalSettings().SetDefaultLayerEnableFormatting(true);
+    ASSERT_TRUE(TPXBitmap(640, 480, clRed).Write(folder.filePath("small.png")));
+    window.GoTo(folder.filePath("small.png"));
+    for (const int narrow : {3, 4, 5, 16}) {
+        const QString title = (narrow < 16 ? "Our summer in Rom" : "Café del Sol y") + QString(narrow, 'i');
+        SCOPED_TRACE(title.toStdString());
+        view.SetMouseInteractLayers({mlCreateTextLayers});
+        hand.Click({view.XBmp2Scr(20), view.YBmp2Scr(100)});
+        ASSERT_EQ(view.TextEditingLayer(), 1);
+        for (const QChar letter : title)
+            hand.Key(Qt::Key_A, QString(letter), view.LayersTextEditor());
+        view.FinishEditing();
+        auto& text = dynamic_cast<TPXTextLayer&>(view.GetLayer(1));
+        const double line = 1.5 * text.LetterHeight();
+        const bool isOneLine = SeenRect(text).Height() < line;
+        const double before = text.LetterHeight();
+        for (int step = 0; isOneLine && step < 12; ++step) {
+            hand.held = Qt::ControlModifier;
+            hand.Key(Qt::Key_Period);
+            hand.held = {};
+            EXPECT_LT(SeenRect(text).Height(), line * text.LetterHeight() / before) << text.LetterHeight();
+        }
+        view.LayersRemove(1);
+    }
+    PXGlobalSettings().SetDefaultLayerEnableFormatting(false);
+}
+
 TEST_F(EditorWindow, TheKeyForLargerLettersChangesNothingWhenNoTitleIsSelected) {
     hand.held = Qt::ControlModifier;
     hand.Key(Qt::Key_Period);

@@ -148,9 +148,9 @@ public:
     // Whether a box of fixed size also becomes wider when its text needs room: a circle has to stay round,
     // and rotated lines lead to all sides.
     bool GrowsToAllSides() const;
-    int LetterHeight();  // in pixels; the average when letters differ
-    int LongestWord();   // the width of a line that has room for it
-    int WidthForWords(); // the width of a box whose lines have room for each word
+    double LetterHeight(); // in pixels; the average when letters differ
+    int LongestWord();     // the width of a line that has room for it
+    int WidthForWords();   // the width of a box whose lines have room for each word
 
     // ---- As a layer ---------------------------------------------------------------------------------------
 

@@ -156,16 +156,16 @@ TPXAlignment TPXTextLayer::AlignmentOfLines() {
     return fAlignment;
 }
 
-int TPXTextLayer::LetterHeight() {
+double TPXTextLayer::LetterHeight() {
     const std::shared_ptr<TPXRichText> text = FormattedText();
-    int64_t letters = 0, twips = 0;
+    double letters = 0, twips = 0;
     for (QTextBlock block = text ? text->Document().begin() : QTextBlock(); block.isValid();
          block = block.next())
         for (auto part = block.begin(); !part.atEnd(); ++part) {
             letters += part.fragment().length();
-            twips += int64_t(part.fragment().length()) * CharStyleOf(part.fragment().charFormat()).Size;
+            twips += part.fragment().length() * CharStyleOf(part.fragment().charFormat()).Size;
         }
-    return letters > 0 ? int(twips / letters / TwipsPerPixel) : std::abs(fFont->Height());
+    return letters > 0 ? twips / letters / TwipsPerPixel : std::abs(fFont->Height());
 }
 
 TPXTextRoom TPXTextLayer::FormattedTextRoom(const std::function<TSize(int wrapWidth)>& measure) const {

@@ -11,6 +11,8 @@
 
 namespace pixolan {
 
+constexpr double UsualLine = 10; // letters, counted as if they were as wide as they are high
+
 // Returns how long a line of the text, as it is rotated, can be in the picture.
 static int LineAcrossPicture(const TPXTextLayer& text) {
     const std::optional<TRect> picture = CroppingRect(text.Owner()->GetLayer(0));
@@ -21,8 +23,8 @@ static int LineAcrossPicture(const TPXTextLayer& text) {
                         picture->Height() / std::abs(std::sin(angle))));
 }
 
-static int LineOfTenLetters(TPXTextLayer& text) {
-    return std::min(10 * text.LetterHeight(), LineAcrossPicture(text));
+static int LineOfLetters(TPXTextLayer& text, double letters) {
+    return std::min(RoundCoordinate(letters * text.LetterHeight()), LineAcrossPicture(text));
 }
 
 static void FitBox(TPXTextLayer& text) {
@@ -31,8 +33,10 @@ static void FitBox(TPXTextLayer& text) {
     if (text.AutoSize() && !text.KeepsLines()) // MaxWidth alone decides
         return;
     const int picture = LineAcrossPicture(text);
-    if (text.LineLimit() > 0) // a line stays whole when its letters become larger
-        text.SetLineLimit(std::max(text.LineLimit(), LineOfTenLetters(text)));
+    // A line stays whole when its letters become larger. Their widths don't grow quite evenly, as they are
+    // whole pixels.
+    if (text.LineLimit() > 0 && text.LineLimit() != LineOfLetters(text, UsualLine))
+        text.SetLineLimit(std::max(text.LineLimit(), LineOfLetters(text, 1.05 * UsualLine)));
     if (!text.AutoSize()) {
         constexpr int spare = 5;
         const int width = text.Width(), longest = std::max(text.LineLimit(), text.WidthForWords() + spare);
@@ -48,7 +52,7 @@ static void FitBox(TPXTextLayer& text) {
 }
 
 void GrowWithWords(TPXTextLayer& text) {
-    text.SetLineLimit(LineOfTenLetters(text));
+    text.SetLineLimit(LineOfLetters(text, UsualLine));
 }
 
 void MakeRoomForWords(TPXTextLayer& text) {
