@@ -909,7 +909,7 @@ TEST_F(EditorWindow, NobodyIsAskedWhetherToSaveAnEmptyText) {
     view.SetMouseInteractLayers({mlCreateTextLayers});
     hand.Drag({{100, 100}, {300, 200}});
     ASSERT_EQ(view.TextEditingLayer(), 1);
-    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText("\n");
+    dynamic_cast<QTextEdit&>(*view.LayersTextEditor()).insertPlainText(" \n");
     view.FinishEditing();
     EXPECT_EQ(view.LayersCount(), 1);
     hand.Drag({{100, 100}, {300, 200}});

@@ -187,7 +187,7 @@ void RemoveEmptyText(TPixolanView& view, int layer) {
                            ? dynamic_cast<const TPXTextLayer*>(&view.GetLayer(layer))
                            : nullptr;
     if (!text || !view.LayerOptions().Has(loAutoTextEditing) || text->IsRuler() ||
-        !text->Text().split("\r\n", Qt::SkipEmptyParts).isEmpty())
+        !text->Text().trimmed().isEmpty())
         return;
     // If something else has been done since the text was drawn, its undo step is no longer the newest.
     const bool hasUndo = view.WantsLayersUndo(loAutoUndoChangesByUser),

@@ -63,8 +63,8 @@ private:
 // comparisons with the file leave it out, and a handler that removes it saves no step.
 const TDraftLayer* FindDraft(TPixolanView& view);
 
-// Removes a drawn text that is still empty, or has only line breaks, when the user ends the editing. It would
-// stay there unseen.
+// Removes a drawn text that is still empty, or has only spaces and line breaks, when the user ends the
+// editing. It would stay there unseen.
 void RemoveEmptyText(TPixolanView& view, int layer);
 
 // Whether a press at `point` is meant for an existing layer: one that is selected, or of the kind that is
