@@ -53,17 +53,6 @@ static void ChooseTiles(TJ2kEncoding& encoding) {
     encoding.TileHeight = TileSide(encoding.Height, parts);
 }
 
-// Whether the picture is black and white, even if its pixels have eight bits.
-static bool IsBlackAndWhite(const TPXBitmap& bitmap) {
-    if (bitmap.PixelFormat() != px8g)
-        return bitmap.PixelFormat() == px1g;
-    for (int y = 0; y < bitmap.Height(); ++y)
-        if (!std::ranges::all_of(std::span(bitmap.Scanline(y), size_t(bitmap.Width())),
-                                 [](uint8_t sample) { return sample == 0 || sample == 255; }))
-            return false;
-    return true;
-}
-
 // The engine's ratio includes the headers, and the boxes of a file, which would leave nothing for a small
 // picture.
 static double RatioWithHeaders(double ratio, const TJ2kEncoding& encoding) {
@@ -96,7 +85,7 @@ static TJ2kEncoding ChooseEncoding(const TPXBitmap& bitmap, bool hasAlpha, const
 
     // Black and white pictures are always lossless, as a loss would change whole pixels, such as thin lines
     // of a scan.
-    encoding.IsLossy = (params.J2000_Rate < 1 || params.J2000_Quality < 100) && !IsBlackAndWhite(bitmap);
+    encoding.IsLossy = (params.J2000_Rate < 1 || params.J2000_Quality < 100) && !bitmap.IsBlackAndWhite();
     if (encoding.IsLossy) {
         encoding.Ratio = RatioWithHeaders(std::clamp(100 - params.J2000_Rate * 100, 0.0, 100.0), encoding);
         encoding.SignalToNoise = params.J2000_Quality < 100 ? std::max(params.J2000_Quality, 1.0) : 0;
