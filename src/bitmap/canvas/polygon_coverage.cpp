@@ -71,6 +71,12 @@ private:
 
     // Everything to the right of the edge is covered, and a part of each pixel that the edge crosses.
     static void AddInRow(float* changes, double left, double right, double height) {
+        if (int(left) == int(right)) { // so it is in most rows if the edge is steep
+            const double before = height * ((left + right) / 2 - int(left));
+            changes[int(left)] += float(height - before);
+            changes[int(left) + 1] += float(before);
+            return;
+        }
         const double width = std::max(right - left, 1e-9);
         double covered = 0, areaBefore = 0;
         int x = int(left);
