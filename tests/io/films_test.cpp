@@ -507,21 +507,27 @@ TEST_F(Films, AThumbnailNeedsNoLookAtTheEnd) {
 }
 
 // Of films that are larger than these, only the joined ones are read to their end. Each broadcast has a clock
-// of its own, which may begin anywhere.
+// of its own, which may begin anywhere. One from a DVD may have another rate than the one before it.
 TEST_F(Films, JoinedRecordingsAreCountedWholeUnlessThatIsCalledOff) {
     Shell(folder.path(), QString(R"(
         ffmpeg -v error -i %1 -an -c copy -muxrate 300M now.ts
         ffmpeg -v error -i %1 -an -c copy -muxrate 300M -output_ts_offset 1000 later.ts
         cat now.ts now.ts > again.ts
         cat now.ts later.ts > ahead.ts
-        cat later.ts now.ts > back.ts)")
-                             .arg(Film("h264.mp4")));
-    for (const char* name : {"again.ts", "ahead.ts", "back.ts"}) {
+        cat later.ts now.ts > back.ts
+        ffmpeg -v error -i %2 -an -c:v mpeg2video -bf 2 even.m2v
+        ffmpeg -v error -i %3 -c copy uneven.m2v
+        cat even.m2v uneven.m2v > both.m2v
+        ffmpeg -v error -fflags +genpts -i both.m2v -c copy -muxrate 130M rates.ts)")
+                             .arg(Film("h264.mp4"), Film("h264.mkv"), Film("telecine.vob")));
+    const std::pair<const char*, int> films[] = {
+        {"again.ts", 100}, {"ahead.ts", 100}, {"back.ts", 100}, {"rates.ts", 300}};
+    for (const auto& [name, count] : films) {
         SCOPED_TRACE(name);
         ASSERT_TRUE(io.LoadFromFile(folder.filePath(name) + "::70", true));
-        EXPECT_EQ(io.Params().ImageCount(), 100);
+        EXPECT_EQ(io.Params().ImageCount(), count);
         EXPECT_EQ(NumberShown(picture), 20);
-        EXPECT_EQ(GetFileImageCount(folder.filePath(name)), 100);
+        EXPECT_EQ(GetFileImageCount(folder.filePath(name)), count);
     }
     io.OnProgress = [this](void*, int) { io.SetAborting(true); };
     EXPECT_FALSE(io.LoadFromFile(folder.filePath("again.ts"), true));

@@ -83,13 +83,14 @@ public:
 private:
     struct TPlace {
         int64_t Position, Time; // bytes, and the container's own units
+        bool RepeatsFields = false;
     };
 
     bool HasFieldPairs();
     bool Open() { return avio_seek(fBytes.get(), 0, SEEK_SET) >= 0 && fPackets.Open(*fBytes); }
     std::optional<TPlace> PlaceAfter(int64_t position);
-    bool ClockJumps(const TPlace& from, const TPlace& to);
-    bool IsJoined();
+    bool Changes(const TPlace& from, const TPlace& to);
+    bool ChangesOnTheWay();
 
     TSearchedBytes& fFile;
     TByteAccess fBytes;
@@ -167,40 +168,55 @@ TPictureSurvey TPictureCounter::ReadIndex() {
 
 // Returns the place of the next picture after a byte, or nothing at the end of the film and in a hole.
 std::optional<TPictureCounter::TPlace> TPictureCounter::PlaceAfter(int64_t position) {
+    // Films on DVDs turn 24 pictures a second into 60 fields: every other picture is shown for three of them.
+    const AVStream& pictures = fPackets.Pictures();
+    const bool mayRepeatFields =
+        pictures.codecpar->codec_id == AV_CODEC_ID_MPEG2VIDEO && fFile.Size() <= LargestUnevenCounted;
+    const TMediaTime longest = fFormat.FrameRate.Period() * 5 / 4;
     fFile.EndAt(position + BytesWithPictures, false);
     const TOwned<AVPacket> packet(av_packet_alloc());
     AVFormatContext* container = fPackets.Container();
     if (av_seek_frame(container, -1, position, AVSEEK_FLAG_BYTE) < 0)
         return std::nullopt;
-    for (; av_read_frame(container, packet.get()) >= 0; av_packet_unref(packet.get()))
-        if (packet->stream_index == fPackets.Pictures().index && packet->dts != AV_NOPTS_VALUE)
-            return TPlace{position, packet->dts};
-    return std::nullopt;
+    std::optional<TPlace> place;
+    for (int left = mayRepeatFields ? 6 : 1; left > 0 && av_read_frame(container, packet.get()) >= 0;
+         av_packet_unref(packet.get())) {
+        if (packet->stream_index != pictures.index || packet->dts == AV_NOPTS_VALUE)
+            continue;
+        if (!place)
+            place = TPlace{position, packet->dts};
+        place->RepeatsFields |=
+            mayRepeatFields && ToMediaTime(packet->duration, pictures.time_base).value_or(0) > longest;
+        --left;
+    }
+    return place;
 }
 
-// Whether the clock jumps between two places, as it does between recordings that were joined. A recording is
-// only overlooked if it is much shorter than the others.
-bool TPictureCounter::ClockJumps(const TPlace& from, const TPlace& to) {
+// Whether the clock jumps between two places, as it does between recordings that were joined, or pictures
+// begin to repeat fields. A part of the film is only overlooked if it is much shorter than the others.
+bool TPictureCounter::Changes(const TPlace& from, const TPlace& to) {
     constexpr int64_t FewBytes = 1 << 19;
     constexpr int Parts = 32;
     const int64_t bytes = to.Position - from.Position, time = to.Time - from.Time;
     const bool mayPause = time <= TSteadyClock::LongestPause;
+    if (to.RepeatsFields)
+        return true;
     if (time < 0 || bytes < FewBytes)
         return time < 0 || !mayPause;
     if (mayPause && bytes <= fFile.Size() / Parts)
         return false;
     const std::optional<TPlace> middle = PlaceAfter(std::midpoint(from.Position, to.Position));
     // The clock can't be followed through a hole, and searching one again and again would take minutes.
-    return !middle || ClockJumps(from, *middle) || ClockJumps(*middle, to);
+    return !middle || Changes(from, *middle) || Changes(*middle, to);
 }
 
-// Whether the film may consist of several recordings, so that its clock doesn't tell how long it is. With a
-// hole at its beginning or end, that can't be told without reading it.
-bool TPictureCounter::IsJoined() {
+// Whether the film may consist of several recordings or have several rates, so that its duration doesn't tell
+// how many pictures it has. With a hole at its beginning or end, that can't be told without reading it.
+bool TPictureCounter::ChangesOnTheWay() {
     if (!Open())
         return false;
     const std::optional<TPlace> first = PlaceAfter(0), last = PlaceAfter(fFile.Size() - BytesWithPictures);
-    return !first || !last || ClockJumps(*first, *last);
+    return !first || !last || Changes(*first, *last);
 }
 
 // Reads all packets of the film. Returns an empty survey if the film is too large, or if its rate is constant
@@ -208,7 +224,7 @@ bool TPictureCounter::IsJoined() {
 TPictureSurvey TPictureCounter::ReadThrough() {
     TPictureSurvey survey(fDelay);
     const int64_t size = fFile.Size();
-    bool isDecided = size <= LargestCounted || (fMayBeJoined && IsJoined());
+    bool isDecided = size <= LargestCounted || (fMayBeJoined && ChangesOnTheWay());
     fFile.EndAt(size, true);
     if (!Open())
         return survey;
