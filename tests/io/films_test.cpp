@@ -205,6 +205,10 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
         ffmpeg -v error -i %6 -c copy -bsf:v 'setts=ts=TS-1900*eq(N\,2)' early.mp4 # one picture comes too soon
         ffmpeg -v error -fflags +genpts -i %5 -c copy -bsf:v 'setts=pts=if(eq(mod(N\,30)\,25)\,NOPTS\,PTS)' \
             late_lack.ts # the first picture without a time isn't among the first ones
+        for codec in h264 mpeg4; do # all times are missing from the middle on
+            ffmpeg -v error -i %1 -an -c:v $codec -bf 2 -g 12 timed.ts -y
+            ffmpeg -v error -i timed.ts -c copy -bsf:v 'setts=pts=if(gt(N\,20)\,NOPTS\,PTS)' half_$codec.ts
+        done
         cp %5 %6 .)")
               .arg(Film("h264.mp4"), Film("mpeg1.mpg"), Film("crowded.mpg"), Film("fields.mts"),
                    Film("telecine.vob"), Film("mixed.mts"), Film("mpeg4.avi")));
@@ -225,7 +229,7 @@ TEST_F(Films, EachPictureOfARecordingHasANumberOfItsOwn) {
                  {"field_ticks.avi", 12, 12}, {"faster.avi", 12, 12},    {"pair.avi", 1, 1},
                  {"mpeg1.avi", 50, 50},       {"mpeg4.asf", 50, 50},     {"torn.avi", 50, 50},
                  {"back.mpg", 50, 50},        {"twice.ts", 100, 50},     {"pauses.wmv", 50, 50},
-                 {"lacks_times.ts", 50, 50}};
+                 {"lacks_times.ts", 50, 50},  {"half_h264.ts", 50, 50},  {"half_mpeg4.ts", 50, 50}};
     for (const auto& [name, count, length, first] : films) {
         SCOPED_TRACE(name);
         EXPECT_EQ(io.OpenMediaFile(folder.filePath(name)), count);

@@ -174,12 +174,13 @@ TOwned<AVPacket> TPacketReader::NextAsStored() {
     if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
     // Programs that copy MPEG films from AVI and ASF files into other containers leave out when some pictures
-    // are shown. Of MPEG-4 films they give all pictures the same time for decoding and showing.
+    // are shown. Of MPEG-4 films they give all pictures the same time for decoding and showing. Where all
+    // times are missing, the library only knows when MPEG-4 pictures are decoded.
     const AVCodecID codec = isPicture ? Pictures().codecpar->codec_id : AV_CODEC_ID_NONE;
     if (codec == AV_CODEC_ID_MPEG1VIDEO || codec == AV_CODEC_ID_MPEG2VIDEO)
         fIsCopied |= packet->pts == AV_NOPTS_VALUE;
     else if (codec == AV_CODEC_ID_MPEG4 && (packet->flags & AV_PKT_FLAG_KEY))
-        fIsCopied = packet->pts == packet->dts;
+        fIsCopied = packet->pts == packet->dts || packet->pts == AV_NOPTS_VALUE;
     if (isPicture && packet->dts != AV_NOPTS_VALUE && TellsOnlyDecoding())
         packet->pts = AV_NOPTS_VALUE;
     return packet;

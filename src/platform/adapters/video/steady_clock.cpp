@@ -40,6 +40,8 @@ void TSteadyClock::Correct(AVPacket& packet, bool isPicture, bool isOfProgramStr
             fShift = std::max(fShift, *fLastShown + fStep - packet.pts);
     }
     MovePacket(packet, fShift);
+    if (packet.dts == AV_NOPTS_VALUE && packet.pts == AV_NOPTS_VALUE)
+        packet.dts = expected;
     if (isOfProgramStream) {
         // A time that is nearly the expected one is right, and tells what rounding has taken from each step.
         if (packet.dts == AV_NOPTS_VALUE ||
