@@ -307,6 +307,19 @@ TEST_F(Films, JumpsInProgramStreamsReachThePictureOfEachTime) {
     }
 }
 
+// The first recording ends with a key picture. How far a film is read ahead depends on the processor.
+TEST_F(Films, AJumpToWhereReadingStoppedLeadsToTheRightPicture) {
+    Shell(folder.path(), QString(R"(
+        ffmpeg -v error -stream_loop 1 -i %1 -an -frames:v 60 -c:v mpeg4 -g 12 -bf 2 one.ts
+        cat one.ts one.ts > two.ts)")
+                             .arg(Film("h264.mp4")));
+    ASSERT_EQ(io.OpenMediaFile(folder.filePath("two.ts")), 120);
+    for (int from = 20; from < 55; ++from) {
+        ASSERT_TRUE(io.LoadFromMediaFile(from) && io.LoadFromMediaFile(70));
+        EXPECT_EQ(NumberShown(picture), 10) << "from " << from;
+    }
+}
+
 // A part that was cut without encoding it anew begins with hidden pictures. Some programs that join it to
 // another film show them, with times in a wrong order.
 TEST_F(Films, WrongTimesInTheMiddleMoveNoOtherPicture) {

@@ -32,7 +32,7 @@ static const AVInputFormat* SkipHole(AVIOContext& bytes) {
 
 bool TPacketReader::OpenHeader(AVIOContext& bytes, const AVIOInterruptCB& interrupt, int flags) {
     Close();
-    GoOnWith({}, false);
+    GoOnWith({}, std::nullopt);
     fContainer = avformat_alloc_context();
     fContainer->pb = &bytes;
     fContainer->interrupt_callback = interrupt;
@@ -169,8 +169,10 @@ TOwned<AVPacket> TPacketReader::NextAsStored() {
         if (Read(*packet) < 0)
             return nullptr;
         isPicture = packet->stream_index == fPictures;
-    } while (fAwaitsKey && isPicture && !(packet->flags & AV_PKT_FLAG_KEY));
-    fAwaitsKey &= !isPicture;
+    } while (fAwaitsKeyFrom && isPicture &&
+             (!(packet->flags & AV_PKT_FLAG_KEY) || (packet->pos >= 0 && packet->pos < *fAwaitsKeyFrom)));
+    if (isPicture)
+        fAwaitsKeyFrom.reset();
     if (isPicture && Is("avi"))
         TakeTimeFromIndex(*packet);
     // Programs that copy MPEG films from AVI and ASF files into other containers leave out when some pictures
@@ -216,19 +218,19 @@ void TPacketReader::TakeTimeFromIndex(AVPacket& packet) const {
     }
 }
 
-void TPacketReader::GoOnWith(const TSteadyClock& clock, bool awaitsKey) {
+void TPacketReader::GoOnWith(const TSteadyClock& clock, std::optional<int64_t> awaitsKeyFrom) {
     fAhead.clear();
     fClock = clock;
-    fAwaitsKey = awaitsKey;
+    fAwaitsKeyFrom = awaitsKeyFrom;
 }
 
 bool TPacketReader::JumpTo(int stream, int64_t time) {
-    GoOnWith({}, Is("mpeg"));
+    GoOnWith({}, Is("mpeg") ? std::optional<int64_t>(0) : std::nullopt);
     return av_seek_frame(fContainer, stream, time, AVSEEK_FLAG_BACKWARD) >= 0;
 }
 
 bool TPacketReader::JumpTo(const TPlace& place) {
-    GoOnWith(place.Clock, true);
+    GoOnWith(place.Clock, place.Position);
     return av_seek_frame(fContainer, -1, place.Position, AVSEEK_FLAG_BYTE) >= 0;
 }
 

@@ -65,7 +65,7 @@ private:
     TOwned<AVPacket> NextAsStored();
     void ReadAhead();
     // Must be called before reading at another place.
-    void GoOnWith(const TSteadyClock& clock, bool awaitsKey);
+    void GoOnWith(const TSteadyClock& clock, std::optional<int64_t> awaitsKeyFrom);
     void TakeTimeFromIndex(AVPacket& packet) const;
 
     TContainers fContainers;
@@ -75,8 +75,10 @@ private:
     std::deque<TOwned<AVPacket>> fAhead;
     TSteadyClock fClock;
     bool fIsCopied = false; // from a film that doesn't tell when pictures are shown
-    // A jump may land inside a picture, whose rest gets the time of the next one.
-    bool fAwaitsKey = false;
+    // A jump may land inside a picture, whose rest gets the time of the next one. If it leads to where
+    // reading has stopped, the library still returns the picture before. So pictures are left out until a key
+    // picture comes that is stored at this position or later.
+    std::optional<int64_t> fAwaitsKeyFrom;
 };
 
 }
