@@ -21,6 +21,7 @@
 #include "platform/controls/application.h"
 #include "platform/controls/page_control.h"
 #include "processing/pixolanproc.h"
+#include "viewer/layers/word_room.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -309,7 +310,12 @@ bool TPXLayerProps::ApplyWaitingEdits() {
     fApplyTimer.stop();
     if (!fFields->HasEdits())
         return true;
-    if (!ChangeLayer([this](TPXLayer& layer) { fFields->Store(layer); }))
+    const auto store = [this](TPXLayer& layer) {
+        fFields->Store(layer);
+        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->LineLimit() > 0)
+            MakeRoomForWords(*text);
+    };
+    if (!ChangeLayer(store))
         return false;
     fFields->DropEdits(); // edits for a layer that no longer exists
     if (TPXLayer* layer = LoadedLayer()) {
