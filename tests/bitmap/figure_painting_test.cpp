@@ -24,8 +24,7 @@ QPainterPath LongLines(int count, int size) {
 
 }
 
-// Compares the result with that of QPainter, which is right but slow. Without smooth edges, it rounds some
-// places to the next pixel.
+// Compares the result with that of QPainter, which is right but slow.
 TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
     constexpr int size = 200;
     QLinearGradient gradient(0, 0, size, size);
@@ -33,15 +32,10 @@ TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
     gradient.setColorAt(1, QColor(0, 0, 255, 90));
     const QBrush brushes[] = {QColor(0, 0, 0, 150), QBrush(Qt::blue, Qt::DiagCrossPattern), gradient};
     const QTransform turned = QTransform(2, 0, 0, 2, -50.3, -20).rotate(10);
-    const struct {
-        Qt::FillRule Rule;
-        bool IsSmooth;
-    } ways[] = {
-        {Qt::WindingFill, true}, {Qt::OddEvenFill, true}, {Qt::WindingFill, false}, {Qt::OddEvenFill, false}};
     for (const int lines : {200, 600}) // few and many lines are painted in different ways
         for (const QTransform& transform : {QTransform(), QTransform::fromTranslate(0.5, 0.5), turned})
             for (const QBrush& brush : brushes)
-                for (const auto& [rule, isSmooth] : ways) {
+                for (const Qt::FillRule rule : {Qt::WindingFill, Qt::OddEvenFill}) {
                     if (brush.style() == Qt::DiagCrossPattern && transform.isRotating())
                         continue; // if the lines of a pattern lie between pixels, either result is right
                     QPainterPath figure = LongLines(lines, size);
@@ -51,19 +45,18 @@ TEST(FigurePainting, LongLinesLookAsThePainterMakesThem) {
                     QImage found = expected.copy();
                     for (QImage* image : {&expected, &found}) {
                         QPainter painter(image);
-                        painter.setRenderHint(QPainter::Antialiasing, isSmooth);
+                        painter.setRenderHint(QPainter::Antialiasing);
                         painter.setTransform(transform);
                         image == &found ? FillFigure(painter, figure, brush)
                                         : painter.fillPath(figure, brush);
                         EXPECT_EQ(painter.transform(), transform);
                     }
-                    int others = 0;
+                    int most = 0;
                     for (int y = 0; y < size; ++y)
                         for (int x = 0; x < 4 * size; ++x)
-                            others += std::abs(expected.scanLine(y)[x] - found.scanLine(y)[x]) > 12;
-                    EXPECT_LE(others, isSmooth ? 0 : 4 * size * size / 50)
-                        << lines << " lines, type " << transform.type() << ", brush " << brush.style()
-                        << ", rule " << rule << ", smooth " << isSmooth;
+                            most = std::max(most, std::abs(expected.scanLine(y)[x] - found.scanLine(y)[x]));
+                    EXPECT_LE(most, 12) << lines << " lines, type " << transform.type() << ", brush "
+                                        << brush.style() << ", rule " << rule;
                 }
 }
 
@@ -107,18 +100,6 @@ TEST(FigurePainting, AScribbleOverALargePictureIsPaintedAtOnce) {
         canvas.PolygonD(points);
         EXPECT_LT(taken.Seconds(), 15) << style; // it once took a minute
     }
-}
-
-TEST(FigurePainting, AHatchingIsPaintedAtOnceWithoutSmoothEdges) {
-    constexpr int size = 4000, lines = 4000;
-    QPainterPath hatching;
-    for (int i = 1; i < lines; ++i)
-        hatching.lineTo(i * double(size) / lines, i % 2 * size);
-    QImage image(size, size, QImage::Format_RGB32);
-    QPainter painter(&image);
-    const TProcessorTime taken;
-    StrokeFigure(painter, hatching, QPen(Qt::black, 3));
-    EXPECT_LT(taken.Seconds(), 3);
 }
 
 TEST(FigurePainting, ThousandsOfDashesArePaintedAtOnceAndLookAsThePainterMakesThem) {

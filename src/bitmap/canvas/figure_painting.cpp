@@ -104,7 +104,6 @@ private:
 
     void FillPixels(const QList<QPolygonF>& polygons, const QRect& area) {
         const QTransform toPixels = fPainter.transform();
-        const bool isSmooth = fPainter.testRenderHint(QPainter::Antialiasing);
         QImage colors(area.size(), QImage::Format_ARGB32_Premultiplied);
         colors.fill(Qt::transparent);
         QPainter aside(&colors);
@@ -114,7 +113,7 @@ private:
         aside.fillPath(fFromPixels.map(all), fBrush);
         aside.setTransform({});
         aside.setCompositionMode(QPainter::CompositionMode_DestinationIn);
-        aside.drawImage(0, 0, CoverageOf(polygons, fRule, area, isSmooth));
+        aside.drawImage(0, 0, CoverageOf(polygons, fRule, area));
         aside.end();
         fPainter.setTransform({});
         fPainter.drawImage(area.topLeft(), colors);
@@ -127,9 +126,10 @@ private:
     const QTransform fFromPixels;
 };
 
-// Figures are slow only when they are painted in pixels: for paper they are just written.
+// Only smooth edges are slow, and only when they are painted in pixels: for paper they are just written.
 bool IsSlow(const QPainter& painter, const QPainterPath& inPixels, double penWidth) {
-    return painter.paintEngine()->type() == QPaintEngine::Raster &&
+    return painter.testRenderHint(QPainter::Antialiasing) &&
+           painter.paintEngine()->type() == QPaintEngine::Raster &&
            painter.compositionMode() != QPainter::CompositionMode_Source &&
            (ReachesFar(inPixels, penWidth, painter.window()) || IsCrowded(inPixels));
 }

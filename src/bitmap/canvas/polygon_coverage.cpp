@@ -13,8 +13,7 @@ namespace {
 // So an edge costs only the pixels that it crosses, however many others there are.
 class TCoverage {
 public:
-    TCoverage(const QRect& area, bool isSmooth)
-        : fArea(area), fIsSmooth(isSmooth), fChanges(size_t(Stride()) * size_t(area.height())) {}
+    explicit TCoverage(const QRect& area) : fArea(area), fChanges(size_t(Stride()) * size_t(area.height())) {}
 
     void AddEdge(QPointF from, QPointF to) {
         constexpr double flat = 1e-9;
@@ -27,14 +26,6 @@ public:
         to -= fArea.topLeft();
         const double top = std::max(from.y(), 0.0), bottom = std::min(to.y(), double(fArea.height()));
         const double slope = (to.x() - from.x()) / (to.y() - from.y());
-        if (!fIsSmooth) {
-            for (int row = FirstMiddleAfter(top); row < FirstMiddleAfter(bottom); ++row) {
-                const double x = from.x() + (row + 0.5 - from.y()) * slope;
-                const int changed = FirstMiddleAfter(std::clamp(x, 0.0, double(fArea.width())));
-                fChanges[size_t(row) * size_t(Stride()) + size_t(changed)] += float(sign);
-            }
-            return;
-        }
         double x = from.x() + (top - from.y()) * slope;
         for (int row = int(top); row < bottom; ++row) {
             const double height = std::min(row + 1.0, bottom) - std::max(double(row), top);
@@ -66,9 +57,6 @@ private:
     // An edge at the right border changes the pixel behind it.
     int Stride() const { return fArea.width() + 2; }
 
-    // Returns the first row or column of pixels whose middle lies after `place`, which isn't negative.
-    static int FirstMiddleAfter(double place) { return int(place + 0.5); }
-
     // Everything to the right of the edge is covered, and a part of each pixel that the edge crosses.
     static void AddInRow(float* changes, double left, double right, double height) {
         if (int(left) == int(right)) { // so it is in most rows if the edge is steep
@@ -91,14 +79,13 @@ private:
     }
 
     QRect fArea;
-    bool fIsSmooth;
     std::vector<float> fChanges;
 };
 
 }
 
-QImage CoverageOf(const QList<QPolygonF>& polygons, Qt::FillRule rule, const QRect& area, bool isSmooth) {
-    TCoverage coverage(area, isSmooth);
+QImage CoverageOf(const QList<QPolygonF>& polygons, Qt::FillRule rule, const QRect& area) {
+    TCoverage coverage(area);
     for (const QPolygonF& polygon : polygons)
         for (qsizetype i = 0; i < polygon.size(); ++i)
             coverage.AddEdge(polygon[i], polygon[(i + 1) % polygon.size()]);

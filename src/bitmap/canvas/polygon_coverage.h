@@ -9,7 +9,6 @@
 namespace pixolan {
 
 // Returns the pixels of `area` as an 8-bit alpha mask. The polygons are closed and form a single figure.
-// Without smooth edges, a pixel is covered as a whole if its middle lies inside.
-QImage CoverageOf(const QList<QPolygonF>& polygons, Qt::FillRule rule, const QRect& area, bool isSmooth);
+QImage CoverageOf(const QList<QPolygonF>& polygons, Qt::FillRule rule, const QRect& area);
 
 }
