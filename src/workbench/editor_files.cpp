@@ -385,18 +385,15 @@ void TEditorWindow::PrintPages(bool asThumbnails) {
         return;
     TPixolanMView pages;
     const int shown = fView.IO().Params().ImageIndex();
-    const auto changed = fView.Modified() ? fView.IO().PreparePrintBitmap({.Layers = true}) : std::nullopt;
+    const auto changed = fView.Modified()
+                             ? fView.IO().PreparePrintBitmap({.Layers = true, .KeepsPixels = true})
+                             : std::nullopt;
     if (fView.Modified() && !changed) // the user has cancelled
         return;
     for (int page = 0; page < fView.IO().Params().ImageCount(); ++page) {
         pages.AppendImage();
         if (changed && page == shown) {
-            TIOParams& params = *pages.MIO().Params(page);
-            params.Assign(fView.IO().Params());
-            // The merged page may have more pixels than the file's, and keeps its size on paper.
-            const QSizeF inches = params.InchesOf(changed->Size);
-            params.SetExactDpi(changed->Bitmap->Width() / inches.width(),
-                               changed->Bitmap->Height() / inches.height());
+            pages.MIO().Params(page)->Assign(fView.IO().Params());
             pages.SetPXBitmapEx(page, *changed->Bitmap);
         } else {
             pages.SetImageFileName(page, fFolder.ShownFile() + "::" + QString::number(page));

@@ -54,6 +54,8 @@ struct TPXPrintRectangle {
 struct TPXPrintContent {
     bool Annotations = false;
     bool Layers = false;
+    // Merged layers get no more pixels than the picture. Needed for lists, which know no other size.
+    bool KeepsPixels = false;
 };
 
 // What is printed. If layers were merged for it, the bitmap may have more pixels than the picture, so that

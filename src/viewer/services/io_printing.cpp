@@ -70,7 +70,7 @@ std::optional<TPXPrintPicture> TPixolanIO::PreparePrintBitmap(TPXPrintContent co
     TSize size{PXBitmap()->Width(), PXBitmap()->Height()};
     if (withLayers) {
         // A single picture has no letters, and annotations are drawn with its own pixels.
-        const bool isSharper = view->LayersCount() > 1 && !content.Annotations;
+        const bool isSharper = view->LayersCount() > 1 && !content.Annotations && !content.KeepsPixels;
         const auto merged = MergedForPrint(*this, *view, isSharper ? DetailForPrint(*view) : 1);
         if (!merged)
             return std::nullopt;
