@@ -562,18 +562,6 @@ TEST_F(LayerProperties, FormattedTextKeepsItsFormats) {
     EXPECT_FALSE(text.EnableFormatting());
 }
 
-TEST_F(LayerProperties, ABoxThatGrowsWithItsWordsDoesSoWhileTheDialogIsOpen) {
-    auto& text = static_cast<TPXTextLayer&>(AddOdd(pxlkText));
-    text.SetEnableFormatting(true);
-    text.SetRichText(R"({\rtf1 word})");
-    text.SetRotate(0);
-    text.SetAutoSize(false);
-    text.SetLineLimit(2000);
-    const int width = text.Width();
-    Edit([](TFrame& f) { f.RichEditor->SetSelText(QString("many words ").repeated(9)); });
-    EXPECT_GT(text.Width(), width);
-}
-
 TEST_F(LayerProperties, TheLinesOfAFormattedTextFollowItsAlignment) {
     auto& text = static_cast<TPXTextLayer&>(AddOdd(pxlkText));
     text.SetEnableFormatting(true);

@@ -21,7 +21,6 @@
 #include "platform/controls/application.h"
 #include "platform/controls/page_control.h"
 #include "processing/pixolanproc.h"
-#include "viewer/layers/word_room.h"
 #include "viewer/pixolanview.h"
 
 namespace pixolan {
@@ -310,12 +309,7 @@ bool TPXLayerProps::ApplyWaitingEdits() {
     fApplyTimer.stop();
     if (!fFields->HasEdits())
         return true;
-    const auto store = [this](TPXLayer& layer) {
-        fFields->Store(layer);
-        if (auto* text = dynamic_cast<TPXTextLayer*>(&layer); text && text->LineLimit() > 0)
-            MakeRoomForWords(*text);
-    };
-    if (!ChangeLayer(store))
+    if (!ChangeLayer([this](TPXLayer& layer) { fFields->Store(layer); }))
         return false;
     fFields->DropEdits(); // edits for a layer that no longer exists
     if (TPXLayer* layer = LoadedLayer()) {
